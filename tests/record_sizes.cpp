@@ -10,6 +10,21 @@ static_assert(sizeof(void*) == 4);
 // User DMA
 
 // Algorithm records
+#include "zod_algo_top.h"
+static_assert(sizeof(mv_t_) == 2 && sizeof(mv16_t_) == 4);
+static_assert(sizeof(MvArrDesc_s) == 16 && sizeof(MvArrSetDesc_s) == 56);
+static_assert(sizeof(FrameBufDim) == 24 && sizeof(FrameBuf) == 20 && sizeof(black_border_coords_t) == 16);
+static_assert(sizeof(zod_algo_img_desc_t) == 28 && sizeof(zod_algo_img_t) == 56);
+static_assert(sizeof(zod_algo_mv_desc_t) == 12 && sizeof(zod_algo_mv_t) == 76 && sizeof(zod_algo_mv_bidir_t) == 156);
+static_assert(sizeof(zod_algo_mv_post_proc_out_desc_t) == 36 && sizeof(zod_algo_mv_interp_out_desc_t) == 36);
+static_assert(sizeof(zod_algo_pair_meta_t) == 56);
+static_assert(sizeof(zod_algo_mv_post_proc_out_t) == 396 && sizeof(zod_algo_mv_interp_out_t) == 384);
+static_assert(sizeof(zod_algo_resource_desc_t) == 8 && sizeof(zod_buf_prop_t) == 12 && sizeof(zod_buf_desc_t) == 16);
+static_assert(sizeof(zod_mbi_desc_t) == 12 && sizeof(zod_mbi_t) == 28);
+static_assert(offsetof(McConfig, fallback) == 1264 && offsetof(McConfig, local) == 1336);
+static_assert(offsetof(McConfig, xchk32) == 1459 && offsetof(McConfig, interp) == 1528);
+static_assert(sizeof(zod_algo_top_usecase_params_t) == 76);
+static_assert(sizeof(zod_algo_top_in_params_t) == 104 && sizeof(zod_algo_top_out_params_t) == 20);
 
 // Algorithm modules
 
