@@ -1,0 +1,158 @@
+// Test control of the platform stand-ins. Product code never includes this header.
+//
+// In a test:
+//   platform_reset();                               // forget earlier settings, start counting
+//   platform_fail("mosk_thread_create", 2, -1);     // two calls succeed, the third returns -1
+//   ...
+//   EXPECT_EQ(platform_calls("mosk_thread_join"), 2u);
+//
+// As the first line of a stand-in:
+//   if (auto forced = platform_enter(__func__)) return *forced;
+//
+// The general switches come first, then one section for each platform library.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
+
+// ---- All libraries: for tests ----
+
+// Clears counts and pending failures, puts every library's switches back to their defaults, and
+// arms the test control. Until then nothing is counted.
+void platform_reset();
+
+// After `good_calls_before` further calls of `call`, one call returns `result` without doing its
+// work. A call that returns a pointer gives its own failure value instead. One failure can be
+// pending for each name.
+void platform_fail(const char* call, uint32_t good_calls_before, int32_t result);
+
+// How often `call` was entered since platform_reset(), failed calls included.
+uint32_t platform_calls(const char* call);
+
+// Takes an optional platform call away for a scope: `PlatformCallAbsent absent(plon.debug_v2);`
+template <typename Function>
+class PlatformCallAbsent {
+ public:
+  explicit PlatformCallAbsent(Function*& entry) : entry_(entry), saved_(std::exchange(entry, nullptr)) {}
+  ~PlatformCallAbsent() { entry_ = saved_; }
+  PlatformCallAbsent(const PlatformCallAbsent&) = delete;
+  PlatformCallAbsent& operator=(const PlatformCallAbsent&) = delete;
+
+ private:
+  Function*& entry_;
+  Function* saved_;
+};
+
+// Receives, for a scope, every event of one type that a stand-in reports, from any thread but one
+// at a time. The newest sink of a type gets the events.
+//   PlatformSink<PlatformCacheClean> sink([&](const PlatformCacheClean& clean) { seen.push_back(clean); });
+template <typename Event>
+class PlatformSink {
+ public:
+  explicit PlatformSink(std::function<void(const Event&)> receive) : receive_(std::move(receive)) {
+    std::lock_guard<std::mutex> lock(mutex_);
+    outer_ = current_.exchange(this);
+  }
+  ~PlatformSink() {
+    std::lock_guard<std::mutex> lock(mutex_);
+    current_ = outer_;
+  }
+  PlatformSink(const PlatformSink&) = delete;
+  PlatformSink& operator=(const PlatformSink&) = delete;
+
+  // For the stand-in. False when nobody listens.
+  static bool Report(const Event& event) {
+    if (current_.load(std::memory_order_relaxed) == nullptr) return false;
+    std::lock_guard<std::mutex> lock(mutex_);
+    PlatformSink* sink = current_;
+    if (sink != nullptr) sink->receive_(event);
+    return sink != nullptr;
+  }
+
+ private:
+  static inline std::mutex mutex_;  // held to change `current_` and while a sink receives
+  static inline std::atomic<PlatformSink*> current_{nullptr};
+  std::function<void(const Event&)> receive_;
+  PlatformSink* outer_;
+};
+
+// ---- All libraries: for stand-ins ----
+
+namespace platform_test_detail {
+extern std::atomic<bool> armed;
+std::optional<int32_t> CountCall(const char* call);
+}  // namespace platform_test_detail
+
+// Counts a call and gives the result that it must return at once, if a test asked for one. Outside
+// tests this is one flag test; in them it neither locks nor allocates.
+inline std::optional<int32_t> platform_enter(const char* call) {
+  if (!platform_test_detail::armed.load(std::memory_order_relaxed)) return std::nullopt;
+  return platform_test_detail::CountCall(call);
+}
+
+// Has the next platform_reset() call `restore`, once. Every switch that changes a setting calls this.
+void platform_on_reset(void (*restore)());
+
+// ---- mosk ----
+// Events: PlatformCacheClean, and the mosk_thread_attr_t of every thread that is created.
+
+struct PlatformCacheClean {
+  uintptr_t address;
+  uint32_t size;
+  uint32_t operation;
+  uint32_t cache;
+};
+
+// The bytes that all memory regions together may take; 2 GiB by default.
+void platform_set_pool_size(uint64_t bytes);
+
+// ---- PLON logging ----
+// Event: PlatformLogLine. A line that a sink takes is not printed. See also support/log_capture.h.
+
+struct PlatformLogLine {
+  const char* call;  // "PLON_debug", "PLON_debug_v2" or "PLON_debug_runtime"
+  int level;         // the priority, for PLON_debug_runtime
+  const char* file;
+  int line;
+  const char* text;  // formatted; lives only during the report
+};
+
+// What PLON_setTAMORuntimeLoggingParams was given since load; platform_reset() leaves it.
+struct PlatformLogMasks {
+  uint32_t count;
+  uint32_t last;
+};
+PlatformLogMasks platform_log_masks();
+
+// ---- VTCM ----
+
+struct PlatformVtcmPages {
+  uint32_t page_size;
+  uint32_t page_count;
+};
+
+// The page list that the query reports, up to 8 entries. By default: one page of the block's size.
+void platform_set_vtcm_pages(const std::vector<PlatformVtcmPages>& pages);
+// The usable size of a block, at most the default of 16 MiB.
+void platform_set_vtcm_size(uint32_t bytes);
+// How many blocks can be held at a time; further callers wait. By default there is no limit.
+void platform_set_vtcm_blocks(uint32_t count);
+// How many blocks are held now.
+uint32_t platform_vtcm_blocks_held();
+
+// Holds one block for a scope, as another user of the processor would.
+class PlatformHeldVtcmBlock {
+ public:
+  PlatformHeldVtcmBlock();
+  ~PlatformHeldVtcmBlock();
+  PlatformHeldVtcmBlock(const PlatformHeldVtcmBlock&) = delete;
+  PlatformHeldVtcmBlock& operator=(const PlatformHeldVtcmBlock&) = delete;
+
+ private:
+  uint32_t handle_;
+};

@@ -1,0 +1,48 @@
+// Clocks, the spin pause and the number of vector units.
+#include <sched.h>
+#include <x86intrin.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "mosk.h"
+#include "platform_test.h"
+
+namespace {
+
+constexpr uint64_t kTicksPerMicrosecond = 1000;  // a tick is a nanosecond
+constexpr int kMaxVectorUnits = 8;
+
+uint32_t CountVectorUnits() {
+  cpu_set_t usable;
+  if (sched_getaffinity(0, sizeof(usable), &usable) != 0) return kMaxVectorUnits;  // more cores than the set holds
+  return std::min(CPU_COUNT(&usable), kMaxVectorUnits);
+}
+
+}  // namespace
+
+uint64_t mosk_sysclock_get_hw_ticks() {
+  platform_enter(__func__);
+  return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+uint64_t mosk_timer_timetick_to_us(uint64_t ticks) { return ticks / kTicksPerMicrosecond; }
+
+uint64_t mosk_get_core_pcycles() {
+  platform_enter(__func__);
+  return __rdtsc();
+}
+
+// One pause instruction takes anything from 10 to 150 cycles, so the counter decides how many.
+void mosk_core_pause(uint32_t cycles) {
+  const uint64_t start = __rdtsc();
+  do {
+    _mm_pause();
+  } while (__rdtsc() - start < cycles);
+}
+
+uint32_t mosk_sebu_get_units() {
+  if (auto forced = platform_enter(__func__)) return *forced;
+  static const uint32_t units = CountVectorUnits();
+  return units << 8;
+}
