@@ -4,6 +4,10 @@
 static_assert(sizeof(void*) == 4);
 
 // Buffers and threads
+#include "zox/buf_desc.h"
+#include "zox/thread.h"
+static_assert(sizeof(buf_desc_t) == 32 && offsetof(buf_desc_t, value64) == 16);
+static_assert(sizeof(zox_thread_attr_t) == 32 && sizeof(zox_threadx_t) == 8);
 
 // Images and compressed frames
 
