@@ -80,7 +80,7 @@ int MvArrayBufSetup(MvArrSetDesc_s* set, uint32_t element_size, int cols, int ro
 int MvArrayBufConfig(MvArrSetDesc_s* set, uint32_t element_size, int cols, int rows, bool pyramid, void* buffer);
 
 // A set on the heap, not cleared. The grid must be valid.
-int MvArrayBufAllocate(MvArrSetDesc_s* set, uint32_t element_size, int cols, int rows, bool pyramid);
+int MvArrayBufAllocate(MvArrSetDesc_s* set, uint32_t element_size, int width, int height, bool pyramid);
 void MvArrayBufDeallocate(MvArrSetDesc_s* set);
 
 // Fills the set's whole buffer with zeros.
