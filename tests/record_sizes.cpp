@@ -10,6 +10,13 @@ static_assert(sizeof(buf_desc_t) == 32 && offsetof(buf_desc_t, value64) == 16);
 static_assert(sizeof(zox_thread_attr_t) == 32 && sizeof(zox_threadx_t) == 8);
 
 // Images and compressed frames
+#include "breldma.h"
+#include "zox/brel/breldma_app.h"
+#include "zox/image_tensor.h"
+static_assert(sizeof(image_plane_intf_t) == 20 && sizeof(image_t) == 184 && sizeof(ImageLimits) == 48);
+static_assert(sizeof(image_tensor_desc_t) == 56 && sizeof(image_tensor_t) == 96 && sizeof(image_tensor_tile_t) == 64);
+static_assert(sizeof(zox::breldma_app::FmtDesc) == 2 && sizeof(zox::breldma_app::UsecaseParams) == 16);
+static_assert(sizeof(zox::breldma_app::BufDesc) == 8 && sizeof(DmaFrameProps) == 104);
 
 // User DMA
 

@@ -156,3 +156,20 @@ class PlatformHeldVtcmBlock {
  private:
   uint32_t handle_;
 };
+
+// ---- BREL DMA ----
+// Events: every session that opens, and every vote, which has no other effect here.
+
+struct PlatformBrelOpen {
+  uint32_t format_code;
+  uint32_t width;
+  uint32_t height;
+};
+
+struct PlatformBrelVote {
+  uint32_t clock;
+  uint32_t bandwidth;
+};
+
+// How many sessions are open now.
+uint32_t platform_brel_sessions();
