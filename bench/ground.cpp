@@ -1,0 +1,45 @@
+// The utility library: what every frame pays for copies and for handing out work.
+#include "timing.h"
+#include "zox/mem.h"
+#include "zox/thread_group.h"
+
+namespace {
+
+constexpr uint32_t kWidth = 1920;
+constexpr uint32_t kHeight = 1080;
+
+// Wanted: at most 1.2 x memcpy.
+void ReportRectangleCopies() {
+  constexpr uint32_t kRows = kHeight * 3 / 2;  // of an NV12 frame
+  constexpr uint32_t kPaddedStride = 2048;
+  const test::Buffer tight(kWidth * kRows), padded(kPaddedStride * kRows);
+  const bench::Yardstick frame_copy = {"memcpy", bench::MemcpyMs(tight.size())};
+  const auto pad = [&] { zox_opt_memcpy_rect(padded.data(), kWidth, kRows, kPaddedStride, tight.data(), kWidth); };
+  const auto unpad = [&] { zox_opt_memcpy_rect(tight.data(), kWidth, kRows, kWidth, padded.data(), kPaddedStride); };
+  bench::Report("zox_opt_memcpy_rect, stride 1920 to 2048", bench::BestMs(pad), {frame_copy});
+  bench::Report("zox_opt_memcpy_rect, stride 2048 to 1920", bench::BestMs(unpad), {frame_copy});
+}
+
+// Wanted on an idle machine: at most 5 microseconds a round, which is 5 ms for the line.
+void ReportThreadGroup() {
+  constexpr uint32_t kThreads = 6;
+  constexpr int kRounds = 1000;
+  zox_thread_group_attr_t attr;
+  zox_thread_group_t group;
+  zox_thread_group_attr_init(&attr, kThreads);
+  zox_thread_group_init(&group, &attr, ZOX_THREAD_GROUP_OWN_STACKS);
+  const std::vector<zox_thread_job_t> jobs(kThreads, {[](void*) {}, nullptr});
+  const auto rounds = [&] {
+    for (int i = 0; i < kRounds; ++i) zox_thread_group_execute(&group, jobs.data(), kThreads, ZOX_THREAD_GROUP_WAIT);
+  };
+  bench::Report("thread group, 1000 rounds of six empty jobs", bench::BestMs(rounds, 10));
+  zox_thread_group_destroy(&group);
+  zox_thread_group_attr_destroy(&attr);
+}
+
+}  // namespace
+
+int main() {
+  ReportRectangleCopies();
+  ReportThreadGroup();
+}
