@@ -25,6 +25,7 @@ enum JorvStatus : int32_t {
   JORV_BAD_ARGUMENT = 1,  // null handle, impossible block, full buffer table
   JORV_BAD_STATE = 2,     // a run is unfinished, none is prepared, or the engine is in low power
   JORV_BAD_FRAME = 3,     // status of a run: a BREL frame was never written in its format
+  JORV_NO_MEMORY = 4,     // status of a run: no room for the working planes of this frame size
 };
 
 inline constexpr uint32_t kJorvMaxMetaBufs = 20;

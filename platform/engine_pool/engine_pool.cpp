@@ -1,0 +1,147 @@
+#include "engine_pool/engine_pool.h"
+
+#include <pthread.h>
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <climits>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace engine_pool {
+namespace {
+
+// A frame is dozens of short passes. Threads that slept between them took two to three times as long.
+constexpr std::chrono::microseconds kSpinTime{100};
+
+// Lets threads wait for a condition on atomics: spinning at first, then asleep.
+class Signal {
+ public:
+  template <class Condition>
+  void Await(const Condition& holds) {
+    const auto bedtime = std::chrono::steady_clock::now() + kSpinTime;
+    while (std::chrono::steady_clock::now() < bedtime) {
+      if (holds()) return;
+      std::this_thread::yield();
+    }
+    std::unique_lock lock(mutex_);
+    ++sleepers_;
+    changed_.wait(lock, holds);
+    --sleepers_;
+  }
+
+  // After the change to the atomics.
+  void Notify() {
+    if (sleepers_ == 0) return;
+    { std::lock_guard lock(mutex_); }  // a sleeper is now either before its test or inside its wait
+    changed_.notify_all();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::atomic<int> sleepers_{0};
+};
+
+// One call of Run. The plain members are written before `unclaimed` is raised and read only by a thread that has
+// claimed a task; the job cannot end under that thread.
+struct alignas(64) Job {
+  std::atomic<bool> in_use{false};
+  std::atomic<int> unclaimed{0};
+  std::atomic<int> unfinished{0};
+  void (*task)(const void*, int) = nullptr;
+  const void* context = nullptr;
+  int count = 0;
+};
+
+int UsableCores() {
+  cpu_set_t cores;
+  return sched_getaffinity(0, sizeof cores, &cores) == 0 ? CPU_COUNT(&cores) : 1;
+}
+
+class Pool {
+ public:
+  Pool() {
+    for (int number = 1, cores = UsableCores(); number < cores; ++number) {
+      workers_.emplace_back([this, number] { Serve(number); });
+      pthread_setname_np(workers_.back().native_handle(), "engine_pool");
+    }
+  }
+
+  ~Pool() {
+    stopping_ = true;
+    work_posted_.Notify();
+    for (std::thread& worker : workers_) worker.join();
+  }
+
+  void Run(int count, void (*task)(const void*, int), const void* context) {
+    Job* job = count > 1 ? TakeFreeJob() : nullptr;
+    if (job == nullptr) {
+      for (int index = 0; index < count; ++index) task(context, index);
+      return;
+    }
+    job->task = task;
+    job->context = context;
+    job->count = count;
+    job->unfinished = count;
+    job->unclaimed = count;
+    work_posted_.Notify();
+    WorkOn(*job);
+    job_done_.Await([job] { return job->unfinished == 0; });
+    job->in_use = false;
+  }
+
+  void LimitThreads(int threads) { thread_limit_ = threads; }
+
+ private:
+  Job* TakeFreeJob() {
+    for (Job& job : jobs_) {
+      if (!job.in_use.exchange(true)) return &job;
+    }
+    return nullptr;
+  }
+
+  void WorkOn(Job& job) {
+    for (int left = job.unclaimed; left > 0;) {
+      if (!job.unclaimed.compare_exchange_weak(left, left - 1)) continue;
+      job.task(job.context, job.count - left);
+      if (--job.unfinished == 0) job_done_.Notify();
+      left = job.unclaimed;
+    }
+  }
+
+  void Serve(int number) {
+    const auto has_work = [&] {
+      return number < thread_limit_ &&
+             std::any_of(jobs_.begin(), jobs_.end(), [](const Job& job) { return job.unclaimed > 0; });
+    };
+    for (;;) {
+      work_posted_.Await([&] { return stopping_ || has_work(); });
+      if (stopping_) return;
+      for (Job& job : jobs_) WorkOn(job);
+    }
+  }
+
+  std::array<Job, 8> jobs_;  // a ninth caller at the same time works alone
+  Signal work_posted_;
+  Signal job_done_;
+  std::atomic<int> thread_limit_{INT_MAX};
+  std::atomic<bool> stopping_{false};
+  std::vector<std::thread> workers_;
+};
+
+Pool& ThePool() {
+  static Pool pool;
+  return pool;
+}
+
+}  // namespace
+
+void Run(int count, void (*task)(const void*, int), const void* context) { ThePool().Run(count, task, context); }
+
+void LimitThreads(int threads) { ThePool().LimitThreads(threads); }
+
+}  // namespace engine_pool

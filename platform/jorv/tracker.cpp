@@ -1,0 +1,94 @@
+#include "jorv/tracker.h"
+
+#include <atomic>
+#include <utility>
+
+#include "engine_pool/engine_pool.h"
+
+namespace jorv {
+namespace {
+
+constexpr int kBandRows = 2;
+// Real cuts have 84 to 100 % of disagreeing blocks, everything else that was seen at most 30 %.
+constexpr int kCutPercent = 60;
+
+}  // namespace
+
+void Tracker::Resize(int block_rows, int block_cols) {
+  for (auto* field : {&now_.field, &before_.field, &spare_}) field->Resize(block_rows, block_cols);
+  for (auto* field : {&forward_, &backward_, &changes_}) field->Resize(block_rows, block_cols, mc::kFieldMargin);
+  carried_.Resize(block_rows, block_cols, mc::kFieldMargin);
+  rest_.Resize(block_rows, block_cols);
+  plan_.Resize(block_rows, block_cols);
+}
+
+template <class Pass>
+void Tracker::RunPass(const Pass& pass) const {
+  engine_pool::RunBands(plan_.view().rows, kBandRows, pass);
+}
+
+void Tracker::BeginInterval(const mc::SubPixelView<uint8_t>& previous, const mc::SubPixelView<uint8_t>& next, int fade,
+                            bool continues) {
+  moment_ = {previous, next, 0};
+  fade_ = fade;
+  std::swap(before_, now_);
+  before_.known &= continues;
+  now_.known = false;
+  RunPass([&](mc::RowRange rows) { mc::MeasureRest(moment_, rest_.view(), rows); });
+}
+
+mc::Plane<const mc::BlockPlan> Tracker::Plan(const OutputRequest& request) {
+  const int phase = moment_.phase = now_.phase = request.phase();
+  const mc::Tracking tracking = {moment_, rest_.view(), {forward_.view(), backward_.view()}};
+  const mc::Plane<mc::BlockPlan> plan = plan_.view();
+  now_.known = !ReadRequestAndSeeCut(request, tracking.proposals);
+  if (!now_.known) return plan;
+
+  FindMotion(tracking, request.has_large_blocks());
+  const mc::MatchField motion = now_.field.view();
+  const mc::Plane<mc::Vec> changes = before_.known ? changes_.view() : mc::Plane<mc::Vec>{};
+  RunPass([&](mc::RowRange rows) {
+    mc::RestoreObjects(tracking, carried_.view(), motion, rows);
+    mc::JudgeVectors(tracking, fade_, motion, plan, rows);
+    if (before_.known) {
+      const int elapsed = mc::kFullPhase - before_.phase + phase;
+      mc::MeasureChanges(motion.vectors, before_.field.view().vectors, elapsed, changes, rows);
+    }
+  });
+  RunPass([&](mc::RowRange rows) { mc::PlanPaths(phase, motion.vectors, changes, plan, rows); });
+  return plan;
+}
+
+// Leaves the plan of a cut: no confidence anywhere, so a plain blend.
+bool Tracker::ReadRequestAndSeeCut(const OutputRequest& request, mc::Proposals proposals) {
+  const mc::Plane<mc::BlockPlan> plan = plan_.view();
+  std::atomic<int> disagreements = 0;
+  RunPass([&](mc::RowRange rows) {
+    std::fill(plan.Row(rows.begin), plan.Row(rows.end), mc::BlockPlan{});
+    request.ReadBlendWeights(plan, rows);
+    request.ReadProposals(forward_.view(), backward_.view(), rows);
+    disagreements += mc::CountDisagreements(proposals, rows);
+  });
+  return disagreements * 100 > kCutPercent * plan.rows * plan.cols;
+}
+
+void Tracker::FindMotion(const mc::Tracking& tracking, bool large_blocks) {
+  // One more task beside the bands, and the first to start, since it cannot be split.
+  const int rows = plan_.view().rows;
+  engine_pool::Run(1 + engine_pool::CountBands(rows, kBandRows), [&](int task) {
+    if (task == 0) return mc::CarryProposals(tracking, carried_.view());
+    mc::ChooseVectors(tracking, now_.field.view(), engine_pool::Band(task - 1, rows, kBandRows));
+  });
+
+  const auto improve = [&](const auto& pass) {
+    RunPass([&](mc::RowRange band) { pass(now_.field.view(), spare_.view(), band); });
+    std::swap(now_.field, spare_);
+  };
+  // The proposals are exact to a pixel, those of large blocks to two.
+  for (int step = large_blocks ? 4 : 2; step >= 2; step /= 2) {
+    improve([&](auto in, auto out, auto band) { mc::PolishVectors(tracking, step, in, out, band); });
+  }
+  improve([&](auto in, auto out, auto band) { mc::LookFarther(tracking, in, out, band); });
+}
+
+}  // namespace jorv
