@@ -10,8 +10,7 @@
 #include <utility>
 
 #include "engine/fint/fint_hw.h"
-#include "zod_algo_data.h"
-#include "zod_buf.h"
+#include "zod_algo_desc.h"
 #include "zod_mc_config.h"
 
 namespace zod::fint {

@@ -66,7 +66,7 @@ class OpticalFlow {
   static bool FmtSupported(image_fmt_t fmt);
   // {status, limits}, the same with and without low resolution.
   static std::pair<int32_t, ImageLimits> GetImageLimits(image_fmt_t fmt, bool low_res_en);
-  static zod_mbi_fmt_t GetDefaultMvMbiFmt();
+  static zod_mbi_format_t GetDefaultMvMbiFmt() { return ZOD_MBI_DRUSK3_ALIGNED; }
 
   OpticalFlow();
   ~OpticalFlow();
