@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+#include "mc/plane.h"
 #include "zod_mv.h"
 
 // From mv_t_ to mv16_t_ and back; narrowing keeps the low 8 bits. What the source does not have becomes (0, 0), but
@@ -42,3 +43,22 @@ int SEBU_clip_mvy(const MvArrDesc_s* field, int limit);
 // `stride` counts vectors. The three unnamed arguments (level 1, the source's columns, a flag) are not read.
 void CalculateBlockMedianx2x4_sebu(const void* src, const void*, void* dst, int, int src_rows, int dst_cols,
                                    int dst_rows, int stride, int);
+
+// The arithmetic behind both names of a kernel.
+namespace zod::algo::mv_core {
+
+// Each fills the first `rows` rows of `dst`, with (0, 0) where the source has no vector.
+void Widen(const MvArrDesc_s& src, const Mv16ArrDesc_s& dst, int rows);
+void Narrow(const Mv16ArrDesc_s& src, const MvArrDesc_s& dst, int rows);
+
+void ClipToBox(mc::Plane<mc::Mv> field, int width, int height, const black_border_coords_t& box);
+void AgreeWithHalf(const MvArrDesc_s& full, const MvArrDesc_s& half, int threshold, mc::RowRange rows);
+void Negate(const MvArrDesc_s& src, const MvArrDesc_s& dst, mc::RowRange rows);
+void LimitY(const MvArrDesc_s& field, int limit);
+
+constexpr int kNegateIntoFirst = 1;  // the `direction` of MV_dir_negate
+
+// Logs that `kernel` was given a null descriptor, and returns -1.
+int RefuseNull(const char* kernel);
+
+}  // namespace zod::algo::mv_core

@@ -25,7 +25,7 @@ struct mirtGenBuffer {
 
 struct mirtGenBufferSet : mirtGenBuffer {
   uint32_t stripHeight;
-  uint32_t strips;
+  int32_t strips;
   uint32_t stripStride;  // bytes from one strip's start to the next one's
 };
 

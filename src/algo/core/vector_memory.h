@@ -2,6 +2,7 @@
 // exact ones take zox_opt_memcpy and zox_opt_memset.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 // Zeroes the bytes from `width` to `stride`, a multiple of 128, in every row.
@@ -11,3 +12,10 @@ void SEBU_BufferClearPadding(uint8_t* plane, int width, int rows, int stride);
 // far.
 void Vmemcpy_ext(void* dst, const void* src, uint32_t size);
 void Vmemset_ext(void* dst, uint8_t value, uint32_t size);
+
+namespace zod::algo {
+
+// What a SEBU_ kernel leaves behind a row's `used` bytes: zeros up to the end of that vector, but not beyond `stride`.
+void ClearVectorTail(void* row, ptrdiff_t used, ptrdiff_t stride);
+
+}  // namespace zod::algo
