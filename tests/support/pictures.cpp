@@ -29,11 +29,6 @@ void CopyRows(const uint8_t* from, size_t from_stride, uint8_t* to, size_t to_st
   for (int y = 0; y < rows; ++y) std::memcpy(to + y * to_stride, from + y * from_stride, bytes);
 }
 
-Picture Blank(int width, int height) {
-  const size_t area = size_t{1} * width * height;
-  return {width, height, std::vector<uint8_t>(area), std::vector<uint8_t>(area / 2)};
-}
-
 }  // namespace
 
 double Texture(double x, double y) {
@@ -90,6 +85,11 @@ void Picture::CopyTo(uint8_t* to_luma, uint8_t* to_chroma, size_t stride) const 
   CopyRows(chroma.data(), width, to_chroma, stride, width, height / 2);
 }
 
+Picture Picture::Blank(int width, int height, uint8_t value) {
+  const size_t area = size_t{1} * width * height;
+  return {width, height, std::vector<uint8_t>(area, value), std::vector<uint8_t>(area / 2, value)};
+}
+
 Picture Picture::From(const uint8_t* luma, const uint8_t* chroma, size_t stride, int width, int height) {
   Picture picture = Blank(width, height);
   CopyRows(luma, stride, picture.luma.data(), width, width, height);
@@ -98,7 +98,7 @@ Picture Picture::From(const uint8_t* luma, const uint8_t* chroma, size_t stride,
 }
 
 Picture Draw(const Scene& scene, double time, int width, int height) {
-  Picture picture = Blank(width, height);
+  Picture picture = Picture::Blank(width, height);
   for (int y = 0; y < height; ++y) {
     for (int x = 0; x < width; ++x) picture.luma[y * width + x] = ToPixel(scene(x, y, time));
   }

@@ -34,6 +34,7 @@ struct Picture {
 
   bool operator==(const Picture& other) const { return luma == other.luma && chroma == other.chroma; }
   void CopyTo(uint8_t* to_luma, uint8_t* to_chroma, size_t stride) const;
+  static Picture Blank(int width, int height, uint8_t value = 0);
   static Picture From(const uint8_t* luma, const uint8_t* chroma, size_t stride, int width, int height);
 };
 
