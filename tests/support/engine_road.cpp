@@ -26,7 +26,7 @@ Picture EngineRoad::Interpolate(const Picture& previous, const Picture& next) {
   FindFlow();
   LoadVectors();
   Draw();
-  return run_.output.Read();
+  return Drawn();
 }
 
 void EngineRoad::Feed(const Picture& previous, const Picture& next) {
@@ -44,7 +44,8 @@ void EngineRoad::Downscale() {
 }
 
 void EngineRoad::FindFlow() {
-  KovaLuma previous(halves_[0], run_.param.width / 2, flow_height_), next(halves_[1], run_.param.width / 2, flow_height_);
+  KovaLuma previous(halves_[0], run_.param.width / 2, flow_height_),
+      next(halves_[1], run_.param.width / 2, flow_height_);
   Check(flow_.Run(previous.image(), next.image(), Words(records_[0]), Words(records_[1])));
 }
 

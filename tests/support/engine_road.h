@@ -14,8 +14,10 @@ namespace test {
 class KovaLuma {
  public:
   KovaLuma(const Buffer& buffer, uint32_t width, uint32_t height)
-      : memory_{.size = static_cast<uint32_t>(buffer.size()), .address = buffer.data()},
-        info_{KOVA_COLOR_LUMA, width, height, 1, memory_.size, {width}, {memory_.size}} {}
+      : memory_{.size = static_cast<uint32_t>(buffer.size()), .address = buffer.data()}, info_{KOVA_COLOR_LUMA, width,
+                                                                                               height,          1,
+                                                                                               memory_.size,    {width},
+                                                                                               {memory_.size}} {}
 
   _kovaImage image() { return {&memory_, info_}; }
 
@@ -37,6 +39,7 @@ class EngineRoad {
   void FindFlow();
   void LoadVectors();
   void Draw();
+  Picture Drawn() const { return run_.output.Read(); }
 
  private:
   FintRun run_;
