@@ -9,11 +9,12 @@ namespace {
 
 // Packed rows may start at any address.
 using Word [[gnu::aligned(1)]] = uint32_t;
+using HalfWord [[gnu::aligned(1)]] = uint16_t;
 
 constexpr uint32_t kTenBits = 0x3ff;
 
-SEBU_INLINE uint32_t ToTenBits(uint16_t sample) { return sample >> 6; }
-SEBU_INLINE uint32_t ToTenBits(uint8_t sample) { return uint32_t{sample} << 2; }
+SEBU_INLINE uint16_t ToTenBits(uint16_t sample) { return sample >> 6; }
+SEBU_INLINE uint16_t ToTenBits(uint8_t sample) { return sample << 2; }
 
 template <typename Sample>
 SEBU_INLINE Sample SampleOfWord(uint32_t word, int position) {
@@ -21,21 +22,21 @@ SEBU_INLINE Sample SampleOfWord(uint32_t word, int position) {
   return static_cast<Sample>(sizeof(Sample) == 1 ? ten_bits >> 2 : ten_bits << 6);
 }
 
+// In two halves: a vector holds twice as many 16-bit lanes.
 template <typename Sample>
-SEBU_INLINE uint32_t WordOfSamples(Sample first, Sample second, Sample third) {
-  return ToTenBits(first) | ToTenBits(second) << 10 | ToTenBits(third) << 20;
+SEBU_INLINE void StoreWord(HalfWord* halves, Sample first, Sample second, Sample third) {
+  halves[0] = static_cast<uint16_t>(ToTenBits(first) | ToTenBits(second) << 10);
+  halves[1] = static_cast<uint16_t>(ToTenBits(second) >> 6 | ToTenBits(third) << 4);
 }
 
 template <typename Sample>
 SEBU_INLINE void Pack(const Sample* __restrict samples, uint8_t* __restrict packed, size_t count) {
-  Word* words = reinterpret_cast<Word*>(packed);
+  HalfWord* halves = reinterpret_cast<HalfWord*>(packed);
   const size_t full_words = count / 3;
-  for (size_t i = 0; i < full_words; ++i) {
-    words[i] = WordOfSamples(samples[3 * i], samples[3 * i + 1], samples[3 * i + 2]);
-  }
-  if (count % 3 != 0) {
-    words[full_words] = WordOfSamples(samples[3 * full_words], samples[count - 1], samples[count - 1]);
-  }
+  for (size_t i = 0; i < full_words; ++i)
+    StoreWord(halves + 2 * i, samples[3 * i], samples[3 * i + 1], samples[3 * i + 2]);
+  if (count % 3 != 0)
+    StoreWord(halves + 2 * full_words, samples[3 * full_words], samples[count - 1], samples[count - 1]);
 }
 
 template <typename Sample>

@@ -31,7 +31,7 @@ void Report(image_plane_diff_t* diff, const image_plane_diff_t& found) {
   if (diff != nullptr) *diff = found;
 }
 
-// Sums two bytes at a time in 16-bit lanes, twice as many as a vector holds of 32-bit sums.
+// Adds pairs of bytes into 16-bit lanes, and empties the lanes before they can overflow.
 SEBU_CLONES uint64_t SumOfRow(const uint8_t* row, size_t count) {
   constexpr size_t kLanes = 32;
   constexpr size_t kStep = kLanes * sizeof(uint16_t);

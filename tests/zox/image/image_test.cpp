@@ -1,12 +1,11 @@
 #include "zox/image.h"
 
 #include <gmock/gmock.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 #include "platform_test.h"
 #include "support/log_capture.h"
 #include "support/owned_image.h"
+#include "support/shared_file.h"
 #include "zox/image/image_limits.h"
 #include "zox/image/image_obj.h"
 
@@ -62,8 +61,8 @@ TEST(Image, FillsTheWholeBufferIfItIsMapped) {
 
 TEST(ImageObject, ReleasesOnlyItsOwnMapping) {
   const image_fmt_desc_t desc = DescOf(IMAGE_FMT_NV12, 16, 16);
-  buf_desc_t buf{.fd = memfd_create("frame", 0), .size = 4096};
-  ASSERT_EQ(ftruncate(buf.fd, buf.size), 0);
+  const test::SharedFile file(4096);
+  buf_desc_t buf{.fd = file.fd(), .size = 4096};
   platform_reset();
   {
     Image<BufNoAllocPolicy> frame(desc, buf);
@@ -77,7 +76,6 @@ TEST(ImageObject, ReleasesOnlyItsOwnMapping) {
   EXPECT_EQ(Image<BufNoAllocPolicy>(desc, buf).init_status, 0);
   EXPECT_EQ(platform_calls("PLON_mmap_put"), 1u);
   EXPECT_EQ(buf_desc_unmap(&buf), 0);
-  close(buf.fd);
 
   EXPECT_EQ(Image<BufNoAllocPolicy>(desc, {.fd = -1, .size = 4096}).init_status, 1);
 }
