@@ -61,6 +61,7 @@ struct JorvBuffer {
 
 // ---- FINT ----
 
+inline constexpr uint32_t kJorvfrcMaxFrameSize = 4096;
 inline constexpr uint32_t kJorvfrcMaxOutputs = 4;
 inline constexpr uint32_t kJorvfrcMaxPhase = 256;
 inline constexpr uint32_t kJorvfrcGradientCell = 4;  // pixels each way per byte of a gradient field
@@ -177,6 +178,7 @@ static_assert(offsetof(JorvfrcParam, tail) == kJorvfrcWireSize + 4);
 
 // ---- MVR ----
 
+inline constexpr uint32_t kJorvmvrMaxFrameSize = 2048;
 inline constexpr uint32_t kJorvmvrRecordSize = 32;  // bytes of a block's SAD record
 
 enum JorvmvrPass : uint32_t { JORVMVR_PASS_1 = 0, JORVMVR_PASS_2 = 1 };
@@ -217,7 +219,7 @@ struct JorvmvrTail {
 // A cross-check byte has bit 0 set when the block's backward vector passed, bit 1 when its forward
 // vector did. With both_passes set the two blocks are prepared in turn and one Update runs both.
 //
-// Prepare accepts a block only if width and height are 8 to 8192 and multiples of 8, all codes are
+// Prepare accepts a block only if width and height are 8 to 2048 and multiples of 8, all codes are
 // known, and every buffer that the pass uses is present and large enough.
 struct JorvmvrParam {
   uint16_t height;  // of the full-size frame, in both passes

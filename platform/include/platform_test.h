@@ -173,3 +173,39 @@ struct PlatformBrelVote {
 
 // How many sessions are open now.
 uint32_t platform_brel_sessions();
+
+// ---- JORV ----
+// Events: every JorvfrcParam and JorvmvrParam that is handed to Prepare, and every vote, which has no
+// other effect here. A Wait or a Free that is made to fail still does its work, or the engine would go
+// on writing into buffers that its caller takes for free.
+
+struct PlatformJorvVote {
+  const char* engine;  // "frc" or "mvr"
+  uint32_t thread_hz;
+  uint32_t total_hz;
+  uint32_t bytes_per_s;
+};
+
+// How many engines of both kinds are allocated now.
+uint32_t platform_jorv_engines();
+
+// ---- KOVA ----
+// Submitted commands are counted as calls of "kovaScaledown_Async" and "kovaOF_Async". Their execution is
+// a call too, "kovaScaledown_Run" or "kovaOF_Run": make that fail to get a completion with a status.
+// A kovaDeleteSession that is made to fail still does its work.
+
+// Event, on the session's thread just before a completion. A sink that blocks holds completions back.
+struct PlatformKovaCompletion {
+  int32_t status;
+};
+
+// What is open now.
+struct PlatformKovaUsage {
+  uint32_t sessions;
+  uint32_t instances;  // scalers and optical flows that were not deinitialised, also those of deleted sessions
+  uint32_t buffers;    // allocated or registered, likewise
+};
+PlatformKovaUsage platform_kova_usage();
+
+// Calls a session's callback, from this thread. The open sessions count from 0, the oldest first.
+void platform_kova_post_event(uint32_t session_index, int32_t event);

@@ -19,6 +19,7 @@ using hw::VoteParams;
 using FintMetaBuf = MetaBuf;
 
 inline constexpr uint32_t kMaxInterps = 4;
+inline constexpr int32_t kPrefetchFifoUnit = 32;
 
 // Pixels, inclusive.
 struct BorderBox {

@@ -1,0 +1,32 @@
+// What every adapter does with an image before it hands it to an engine.
+#pragma once
+
+#include <cstdint>
+
+#include "mosk.h"
+#include "zox/image.h"
+
+namespace zod {
+
+// The linear counterpart of a BREL format; any other format itself.
+inline image_fmt_t LinearFmt(image_fmt_t fmt) { return image_fmt_is_brel(fmt) ? image_fmt_to_brel_inv_(fmt) : fmt; }
+
+// NV12 or NV21, whole or luma alone, linear or BREL: what the engines that only look at luma accept.
+inline bool Has8BitLuma(image_fmt_t fmt) {
+  const image_fmt_t linear = LinearFmt(fmt);
+  return linear == IMAGE_FMT_NV12 || linear == IMAGE_FMT_NV12_Y || linear == IMAGE_FMT_NV21 ||
+         linear == IMAGE_FMT_NV21_Y;
+}
+
+inline uintptr_t PlanesAddr(const image_t& image) {
+  return reinterpret_cast<uintptr_t>(image_get_plane_ptr(&image, 0));
+}
+inline uint32_t PlanesSize(const image_t& image) { return image_fmt_desc_get_total_plane_size(&image.fmt_desc); }
+
+// The engines work past the processor's data cache: what they will read or write has to leave it.
+inline void FlushCache(uintptr_t addr, uint32_t size) {
+  mosk_mem_cache_clean(addr, size, MOSK_MEM_CACHE_FLUSH_INVALIDATE, MOSK_MEM_DCACHE);
+}
+inline void FlushCache(const image_t& image) { FlushCache(PlanesAddr(image), PlanesSize(image)); }
+
+}  // namespace zod
