@@ -222,6 +222,24 @@ SEBU_CLONES void LowPass(Source src, Target dst, const int8_t* coefficients, mc:
   }
 }
 
+SEBU_CLONES void LowPassHalveHeight(Source src, Target work, Target dst, mc::RowRange rows) {
+  const int width = dst.cols;
+  const auto filtered = [&](int y) { return work.Row((y + 1) % 4); };
+  int next_to_filter = 2 * rows.begin - 1;
+  for (int y = rows.begin; y < rows.end; ++y) {
+    for (; next_to_filter <= 2 * y + 2; ++next_to_filter) {
+      const int row = std::clamp(next_to_filter, 0, src.rows - 1);
+      LowPass(src, {filtered(next_to_filter), /*stride=*/0, src.rows, width}, kBinomial3x3, {row, row + 1});
+    }
+    const uint8_t* a = filtered(2 * y - 1);
+    const uint8_t* b = filtered(2 * y);
+    const uint8_t* c = filtered(2 * y + 1);
+    const uint8_t* d = filtered(2 * y + 2);
+    uint8_t* out = dst.Row(y);
+    ForEachColumn(0, width, [=](ptrdiff_t x) SEBU_LAMBDA { out[x] = FourTaps(a[x], b[x], c[x], d[x]); });
+  }
+}
+
 void RepeatLastRow(Target dst, int filled_rows) {
   if (filled_rows <= 0) return;
   for (int y = filled_rows; y < dst.rows; ++y) std::memcpy(dst.Row(y), dst.Row(filled_rows - 1), dst.cols);

@@ -28,6 +28,9 @@ void QuarterRowSums(const uint8_t* row, int width, uint16_t* sums, int step);
 // The first and the last row and column are copied. The planes do not overlap.
 void LowPass(Source src, Target dst, const int8_t* coefficients, mc::RowRange rows);
 
+// The binomial LowPass followed by HalveHeight, without the plane between them: `work` holds four of its rows.
+void LowPassHalveHeight(Source src, Target work, Target dst, mc::RowRange rows);
+
 // The part of `dst` that a source reduced by the two factors covers.
 inline Target ReducedPart(Source src, Target dst, int across, int down) {
   return {dst.data, dst.stride, std::min(dst.rows, src.rows / down), std::min(dst.cols, src.cols / across)};
