@@ -11,6 +11,7 @@
 #include "zox/types.h"
 
 struct buf_desc_t;
+struct image_t;
 struct super_res_ctx_impl;
 
 constexpr uint32_t kSuperResNumScratch = 3;
@@ -29,6 +30,14 @@ struct super_res_open_params_t {
   uint32_t shared_dma;  // join the process-wide BREL DMA session
 };
 static_assert(sizeof(super_res_open_params_t) == 44);
+
+struct super_res_ctrls_t {
+  uint32_t quality;  // of the input
+  // What the network adds to a plain upscale is multiplied by the gain and held between the two limits.
+  float residual_gain;
+  float residual_clip_lower;
+  float residual_clip_upper;
+};
 
 // The session lives in `memory`, or on the heap when that is null. `flags` is not read.
 ZOX_API int32_t super_res_init(super_res_ctx_impl** session, uint32_t flags, void* memory);
@@ -49,6 +58,11 @@ ZOX_API int32_t super_res_get_aligned_open_params(const super_res_frame_desc_t* 
                                                   super_res_open_params_t* params);
 ZOX_API int32_t super_res_open(super_res_ctx_impl* session, const super_res_open_params_t* params);
 ZOX_API int32_t super_res_close(super_res_ctx_impl* session);
+
+// The controls hold until they are set again.
+ZOX_API int32_t super_res_set_ctrls(super_res_ctx_impl* session, const super_res_ctrls_t* ctrls);
+// With `latency` 0, `out` is the upscaled `in` when the call returns.
+ZOX_API int32_t super_res_process(super_res_ctx_impl* session, const image_t* in, image_t* out, uint32_t latency);
 
 // Low power, while open.
 ZOX_API int32_t super_res_enter_lpm(super_res_ctx_impl* session);
