@@ -1,5 +1,4 @@
-// The per-block records through which refinement, projection, fallback and interpolation talk to each other, and the
-// rule by which a kernel's rows are shared among workers.
+// The per-block records through which refinement, projection, fallback and interpolation talk to each other.
 //
 // The backward field (direction 0) holds, for each 8x8 block of the next frame, a vector into the previous frame; the
 // forward field (direction 1) the opposite. Whatever takes both takes the backward one first.
@@ -9,9 +8,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
-
-#include "mc/plane.h"
 
 // One word of an info field; the bits are the kInfo... below.
 using blk_info_t = uint16_t;
@@ -130,16 +126,5 @@ struct GlobalFallbackResult {
   GlobalFallbackType type;
   uint16_t factor;  // 0 to kFullFallback
 };
-
-// ---- Bands ----
-
-// The rows of band `quota` (1 to `no_threads`) of `all`: equal shares, and the last band takes the remainder.
-// Quota 0 is all rows; a quota outside 0 to `no_threads` has no band.
-constexpr std::optional<mc::RowRange> BandOf(mc::RowRange all, int quota, int no_threads) {
-  if (quota < 0 || quota > no_threads) return std::nullopt;
-  if (quota == 0) return all;
-  const int share = (all.end - all.begin) / no_threads;
-  return mc::RowRange{all.begin + (quota - 1) * share, quota == no_threads ? all.end : all.begin + quota * share};
-}
 
 }  // namespace zod::algo

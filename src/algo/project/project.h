@@ -7,16 +7,17 @@
 //   CoverUncoverFactorComputation, ModulateBlendWeights
 //
 // A kernel that takes `dir` runs for kBackward first, then for kForward. `source` and `projected` are the fields of
-// that direction, `other_...` those of the opposite one. Bits, maps and bands: algo/core/blk_info.h.
+// that direction, `other_...` those of the opposite one. Bits and maps: algo/core/blk_info.h; bands: band.h.
 //
 // The plain names check nothing, and are safe with any tuning value. The SEBU_ names run the same cores. Those that
-// take `vtcm` refuse, with a message and without writing, a work area below the size given here and fields that are
+// take `vtcm` refuse, with a message and without writing, a work area below its size (k...Area) and fields that are
 // not staged; they return 0 when they ran.
 #pragma once
 
 #include <cstdint>
 
 #include "algo/core/blk_info.h"
+#include "mc/plane.h"
 #include "zod_mc_config.h"
 #include "zod_mv.h"
 #include "zox/types.h"
@@ -34,20 +35,9 @@ ZOX_API void SEBU_ResetIntBuffers(MvArrDesc_s* out_bwd, MvArrDesc_s* out_fwd, Mv
 // smaller y byte, then x byte. Blocks that nothing reaches keep what they hold.
 ZOX_API void Project_mv8(const MvArrDesc_s* source, MvArrDesc_s* projected, MvArrDesc_s* info, MvArrDesc_s* prj_flags,
                          uint32_t t, uint32_t dir);
-// 2048 bytes.
 ZOX_API int32_t SEBU_project_mv8_vtcm_ver2(const MvArrDesc_s* source, MvArrDesc_s* projected, MvArrDesc_s* info,
                                            MvArrDesc_s* prj_flags, uint32_t t, uint32_t dir, void* vtcm,
                                            uint32_t vtcm_size);
-
-namespace zod::algo {
-
-// Project_mv8 in two steps, so that both directions can take the first at the same time. `arrivals` is a byte for
-// each block, in rows of 256, and all 0 before ProjectVectors.
-void ProjectVectors(const MvArrDesc_s& source, const MvArrDesc_s& info, uint32_t t, uint32_t dir,
-                    const MvArrDesc_s& projected, uint8_t* arrivals);
-void RecordArrivals(const uint8_t* arrivals, uint32_t dir, const MvArrDesc_s& info, const MvArrDesc_s& prj_flags);
-
-}  // namespace zod::algo
 
 // ---- Cover and uncover marks ----
 // Sizes and box are in pixels. At phase 0 the marks are kInfoUncover and kInfoCover, else the ...AtPhase ones.
@@ -61,7 +51,7 @@ ZOX_API void CoverUncoverMap(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fw
 ZOX_API void find_divergence_areas(const MvArrDesc_s* mv, const MvArrDesc_s* info, uint32_t width, uint32_t height,
                                    uint8_t* map, uint32_t dir, uint32_t t, const black_border_coords_t* box,
                                    const OcclusionConfig* occlusion);
-// 256 bytes. Returns 2 for an OCCLU_BLK_SIZE other than 8.
+// Returns 2 for an OCCLU_BLK_SIZE other than 8.
 ZOX_API int32_t SEBU_find_divergence_areas_border_vtcm(const MvArrDesc_s* mv, const MvArrDesc_s* info, uint32_t width,
                                                        uint32_t height, uint8_t* map, uint32_t dir, uint32_t t,
                                                        const black_border_coords_t* box,
@@ -81,7 +71,6 @@ ZOX_API void SEBU_CoverUncoverMap_border_nodiv_vtcm(const uint8_t* map, MvArrDes
 ZOX_API void FixOccludedAreas(const MvArrDesc_s* source, const MvArrDesc_s* other_source, MvArrDesc_s* projected,
                               const MvArrDesc_s* other_projected, const MvArrDesc_s* info_snap, MvArrDesc_s* info,
                               uint32_t t, uint32_t dir, const ProjectionConfig* projection);
-// 128 bytes.
 ZOX_API int32_t SEBU_FixOccludedAreas_vtcm(const MvArrDesc_s* source, const MvArrDesc_s* other_source,
                                            MvArrDesc_s* projected, const MvArrDesc_s* other_projected,
                                            const MvArrDesc_s* info_snap, MvArrDesc_s* info, uint32_t t, uint32_t dir,
@@ -94,7 +83,7 @@ ZOX_API void FillHoles(const MvArrDesc_s* source, MvArrDesc_s* projected, const 
 // Sets kInfoOcclusionFallback on occluded blocks whose vector disagrees with the one at the place it comes from.
 ZOX_API void MarkCoverUncoverFallback(const MvArrDesc_s* source, const MvArrDesc_s* projected, MvArrDesc_s* info,
                                       uint32_t t, uint32_t dir, const ProjectionConfig* projection);
-// Both of them. 256 bytes.
+// Both of them.
 ZOX_API int32_t SEBU_MarkCoverUncoverFallback_FillHoles_vtcm(const MvArrDesc_s* source, MvArrDesc_s* projected,
                                                              MvArrDesc_s* info, MvArrDesc_s* prj_flags, uint32_t t,
                                                              uint32_t dir, const ProjectionConfig* projection,
@@ -104,7 +93,7 @@ ZOX_API int32_t SEBU_MarkCoverUncoverFallback_FillHoles_vtcm(const MvArrDesc_s* 
 // It writes only `projected`. Where all nine weights are 0 the vector stays.
 ZOX_API void WeightedMedianFilter(const MvArrDesc_s* copy, MvArrDesc_s* projected, const MvArrDesc_s* info,
                                   uint32_t dir, const ProjectionConfig* projection);
-// 10240 bytes. Returns 2 for more than 256 columns.
+// Returns 2 for more than 256 columns.
 ZOX_API int32_t SEBU_WeightedMedianFilter(const MvArrDesc_s* copy, MvArrDesc_s* projected, const MvArrDesc_s* info,
                                           uint32_t dir, const ProjectionConfig* projection, void* vtcm,
                                           uint32_t vtcm_size);
@@ -114,14 +103,14 @@ ZOX_API int32_t SEBU_WeightedMedianFilter(const MvArrDesc_s* copy, MvArrDesc_s* 
 ZOX_API int32_t FixOSDAreas(const MvArrDesc_s* source, const MvArrDesc_s* other_source, MvArrDesc_s* projected,
                             MvArrDesc_s* other_projected, const MvArrDesc_s* info_snap, MvArrDesc_s* info,
                             MvArrDesc_s* prj_flags, uint32_t dir, uint32_t t, const ProjectionConfig* projection);
-// 1024 bytes. Refuses with -1 (work area), -2 (staging) or -3 (band).
+// Refuses with -1 (work area), -2 (staging) or -3 (band).
 ZOX_API int32_t SEBU_FixOSDAreas(const MvArrDesc_s* source, const MvArrDesc_s* other_source, MvArrDesc_s* projected,
                                  MvArrDesc_s* other_projected, const MvArrDesc_s* info_snap, MvArrDesc_s* info,
                                  MvArrDesc_s* prj_flags, uint32_t dir, uint32_t t, const ProjectionConfig* projection,
                                  void* vtcm, uint32_t vtcm_size, int32_t quota, int32_t no_threads);
 
 // ---- Blend weights ----
-// The vector forms need 1024 bytes and no staging; the two parts return 2 for a bad band.
+// The vector forms need no staging; the two parts return 2 for a bad band.
 
 // Part 1 spreads the occlusion marks of `info_snap`, a copy of `info`, into `info`. Part 2 turns the marks around each
 // block of `info` into a BlendPair. `fb_map` is not touched.
@@ -149,3 +138,35 @@ ZOX_API int32_t SEBU_ModulateBlendWeights(const MvArrDesc_s* raw_map, MvArrDesc_
 ZOX_API uint32_t AnalyzeMVandEnableGradFilter(const MvArrDesc_s* mv, const McConfig* config);
 // 0 for more than 256 columns.
 ZOX_API uint32_t SEBU_AnalyzeMVandEnableGradFilter(const MvArrDesc_s* mv, const McConfig* config);
+
+// ---- Pieces of the above, for the vector forms and for a stage that shares the work out ----
+
+namespace zod::algo {
+
+// Bytes of work area that one call of a vector form asks for.
+constexpr uint32_t kProjectionArea = 2048;
+constexpr uint32_t kDivergenceArea = 256;
+constexpr uint32_t kOcclusionFixArea = 128;
+constexpr uint32_t kHoleFillingArea = 256;
+constexpr uint32_t kMedianArea = 10240;
+constexpr uint32_t kOverlayFixArea = 1024;
+constexpr uint32_t kBlendArea = 1024;
+
+// Project_mv8 in two steps, so that both directions can take the first at the same time. `arrivals` is a byte for
+// each block, in rows of 256, and all 0 before ProjectVectors.
+void ProjectVectors(const MvArrDesc_s& source, const MvArrDesc_s& info, uint32_t t, uint32_t dir,
+                    const MvArrDesc_s& projected, uint8_t* arrivals);
+void RecordArrivals(const uint8_t* arrivals, uint32_t dir, const MvArrDesc_s& info, const MvArrDesc_s& prj_flags);
+
+// FixOSDAreas on some rows.
+void FixOverlayRows(const MvArrDesc_s& source, const MvArrDesc_s& projected, const MvArrDesc_s& other_projected,
+                    const MvArrDesc_s& info_snap, const MvArrDesc_s& info, const MvArrDesc_s& prj_flags, uint32_t dir,
+                    uint32_t t, mc::RowRange rows);
+
+// The two parts of CoverUncoverFactorComputation. The second reads two rows beyond `rows`.
+void SpreadOcclusionMarks(const MvArrDesc_s& info_snap, const MvArrDesc_s& info, const BlendConfig& config,
+                          mc::RowRange rows);
+void WeighOcclusionMarks(const MvArrDesc_s& info, const MvArrDesc_s& blend_map, const BlendConfig& config,
+                         mc::RowRange rows);
+
+}  // namespace zod::algo

@@ -8,10 +8,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "engine/mvr/mvr_hw.h"
 #include "zod_mv.h"
-#include "zox/image.h"
+#include "zox/image/image_obj.h"
 
 namespace zod::mvr::utils {
 
@@ -48,10 +49,8 @@ struct OutParamsPass2 {
 // A field beyond 256 x 240 blocks gets the size 0, which the adapter refuses.
 class MvrData {
  public:
-  MvrData() = default;
-  ~MvrData();
-  MvrData(const MvrData&) = delete;
-  MvrData& operator=(const MvrData&) = delete;
+  // An image points into itself, so it is built in its slot and never moved.
+  using ImageSlot = std::optional<Image<BufNoAllocPolicy>>;
 
   // Each replaces the two images of its own pass.
   int32_t Translate(const InParamsPass1& in, const OutParamsPass1& out, const hw::mvr::MvrConfig& config,
@@ -66,11 +65,11 @@ class MvrData {
   static int32_t TranslateParams(const OutParamsPass2& out, hw::mvr::MvrOutParamsPass2& hw_out);
 
  private:
-  // An image points into itself, so each is built in its place.
-  image_t pass2_prev_ = {};
-  image_t pass2_next_ = {};
-  image_t pass1_prev_ = {};
-  image_t pass1_next_ = {};
+  // The last is destroyed first.
+  ImageSlot pass2_prev_;
+  ImageSlot pass2_next_;
+  ImageSlot pass1_prev_;
+  ImageSlot pass1_next_;
 };
 
 }  // namespace zod::mvr::utils

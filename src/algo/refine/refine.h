@@ -17,6 +17,7 @@
 #include <cstdint>
 
 #include "algo/core/blk_info.h"
+#include "mc/plane.h"
 #include "zod_mc_config.h"
 #include "zod_mv.h"
 #include "zox/types.h"
