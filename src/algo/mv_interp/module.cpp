@@ -1,0 +1,279 @@
+// The module's exported functions: checks, scratch, and the choice among the three forms.
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "algo/core/blk_info.h"
+#include "algo/core/scratch.h"
+#include "algo/mv_interp/output.h"
+#include "zod_algo_mv_interp.h"
+#include "zod_vtcm.h"
+#include "zox/memory/align.h"
+
+using namespace zod::algo;
+using namespace zod::algo::mv_interp::impl;
+using Usecase = zod_algo_mv_interp_usecase_params_t;
+using InParams = zod_algo_mv_interp_in_params_t;
+
+struct MvInterpImpl {
+  int32_t Config(const Usecase& new_usecase, const zod_buf_desc_t& scratch);
+  int32_t Process(const zod_algo_resource_desc_t& resource, const InParams& in, zod_algo_mv_interp_out_t* out);
+
+  MvInterpCtx* ctx = nullptr;  // in the scratch; null while there is no configuration
+  Usecase usecase = {};
+};
+
+namespace {
+
+constexpr uint32_t kMinWidth = 256;
+constexpr uint32_t kMinHeight = 128;
+constexpr uint32_t kMinVtcm = 256 * 1024;
+constexpr uint32_t kWantedVtcm = 4 * 1024 * 1024;
+constexpr uint32_t kElementBytes = 2;
+
+// The arrays behind the context, in their order in the scratch. Each is a set of three levels or a single field.
+struct ScratchArray {
+  MvArrSetDesc_s MvInterpCtx::*set;
+  MvArrDesc_s MvInterpCtx::*field;
+};
+
+constexpr ScratchArray kScratchArrays[] = {
+    {.set = &MvInterpCtx::mv_bwd},
+    {.set = &MvInterpCtx::mv_fwd},
+    {.set = &MvInterpCtx::info},
+    {.set = &MvInterpCtx::info_aux},
+    {.field = &MvInterpCtx::mv_bwd_prj_copy},
+    {.field = &MvInterpCtx::mv_fwd_prj_copy},
+    {.set = &MvInterpCtx::info_snap},
+    {.set = &MvInterpCtx::blend_raw},
+    {.field = &MvInterpCtx::info_work},
+    {.field = &MvInterpCtx::prj_flags},
+    {.field = &MvInterpCtx::info_prj},
+    {.field = &MvInterpCtx::info_lfb_backup},
+    {.field = &MvInterpCtx::info_lfb_scratch},
+};
+
+uint32_t BytesOf(const ScratchArray& array, const zod_algo_mv_desc_t& grid) {
+  return array.set != nullptr ? MvArrayGetBufSize(kElementBytes, grid.width, grid.height, /*pyramid=*/true)
+                              : MvArrDescGetAllocBufSize(kElementBytes, grid.width, grid.height);
+}
+
+zod_buf_prop_t GetScratchReq(const Usecase& usecase) {
+  zod::utils::ScratchReq req;
+  if (req.Init(zod::utils::kAlgoScratchAlign) != ZOX_OK) {
+    ZOX_ERROR("%s: Unable to initialize scratch req\n");
+    return {};
+  }
+  req.Add(sizeof(MvInterpCtx), alignof(MvInterpCtx));
+  for (const ScratchArray& array : kScratchArrays) req.Add(BytesOf(array, usecase.in_mv_desc), req.min_align);
+  return req.get_prop();
+}
+
+// They are cleared: an output that comes without a first one before it must find no stray vectors.
+bool CarveArrays(MvInterpCtx& ctx, const zod_algo_mv_desc_t& grid, zod::utils::ScratchArena& arena) {
+  for (const ScratchArray& array : kScratchArrays) {
+    const uint32_t bytes = BytesOf(array, grid);
+    uint8_t* buffer;
+    if (arena.Alloc(bytes, arena.min_align, &buffer) != ZOX_OK || buffer == nullptr) return false;
+    const int status =
+        array.set != nullptr
+            ? MvArrayBufSetup(&(ctx.*array.set), kElementBytes, grid.width, grid.height, true, buffer, bytes)
+            : MvArrDescBufSetup(&(ctx.*array.field), kElementBytes, grid.width, grid.height, buffer, bytes);
+    if (status != 0) return false;
+    std::memset(buffer, 0, bytes);
+  }
+  return true;
+}
+
+int32_t CheckUsecaseParams(const Usecase& usecase) {
+  const FrameBufDim& dim = usecase.img_desc.dim;
+  if (dim.width < kMinWidth || dim.height < kMinHeight || dim.height % kBlockSize != 0) return ZOX_FAILED;
+  const zod_algo_mv_desc_t grid = {0, zox::DivUp(dim.width, kBlockSize), dim.height / kBlockSize};
+  for (const zod_algo_mv_desc_t& desc :
+       {usecase.in_mv_desc, usecase.in_info_desc, usecase.out_mv_desc, usecase.out_blend_desc, usecase.out_fb_desc}) {
+    if (desc != grid) return ZOX_FAILED;
+  }
+  return ZOX_OK;
+}
+
+// The format of the second info field is left to ResolveDescriptors.
+bool HaveShapesOf(const Usecase& usecase, const zod_algo_mv_post_proc_out_t& pair,
+                  const zod_algo_mv_interp_out_t& out) {
+  return pair.mv.forward.desc == usecase.in_mv_desc && pair.mv.backward.desc == usecase.in_mv_desc &&
+         pair.info.desc == usecase.in_info_desc && pair.info2.desc.width == usecase.in_info_desc.width &&
+         pair.info2.desc.height == usecase.in_info_desc.height && out.mv.forward.desc == usecase.out_mv_desc &&
+         out.mv.backward.desc == usecase.out_mv_desc && out.blend_map.desc == usecase.out_blend_desc &&
+         out.fb_map.desc == usecase.out_fb_desc;
+}
+
+int32_t CheckProcParams(const zod_algo_resource_desc_t& resource, const InParams& in,
+                        const zod_algo_mv_interp_out_t* out, const Usecase& usecase) {
+  if (resource.thread_group == nullptr || resource.vtcm == nullptr || in.mv_post_proc_out == nullptr ||
+      in.mc_config == nullptr || out == nullptr) {
+    return ZOX_FAIL(ZOX_NULL_ARG, "%s: Received Null parameter\n");
+  }
+  if (in.interp_pos < -1 || in.interp_pos > kPhaseNext ||
+      (in.interp_pos == -1 && in.top_in.num_interp_frames == UINT32_MAX)) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Invalid initial interpolation position\n");
+  }
+  if (!HaveShapesOf(usecase, *in.mv_post_proc_out, *out)) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid MV parameter\n");
+  if (!zod_vtcm_acquired(resource.vtcm) || zod_vtcm_get_size(resource.vtcm) < kMinVtcm ||
+      zod_vtcm_get_const_ptr(resource.vtcm) == nullptr) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Invalid Resource descriptors\n");
+  }
+  return ZOX_OK;
+}
+
+int32_t WorkerCount(int32_t wanted) {
+  if (wanted == 3) return 2;
+  return wanted == 0 ? zod::utils::kMaxWorkers : std::min(wanted, zod::utils::kMaxWorkers);
+}
+
+void TakeCallValues(MvInterpCtx& c, const Usecase& usecase, zod_vtcm_ctx* vtcm, const InParams& in) {
+  const zod_algo_mv_post_proc_out_t& pair = *in.mv_post_proc_out;
+  c.top_in = in.top_in;
+  c.mc_config = in.mc_config;
+  c.pass_word = in.pass_word;
+  c.interp_idx = in.interp_idx;
+  c.interp_pos = in.interp_pos;
+  c.no_threads = WorkerCount(usecase.no_threads);
+  c.frame_dim = usecase.img_desc.dim;
+  c.vtcm = vtcm;
+  c.vtcm_size = zod_vtcm_get_size(vtcm);
+  c.gfb_factor = pair.gfb_factor;
+  c.lfb_large_motion = pair.lfb_large_motion;
+  c.lfb_edge_count = pair.lfb_edge_count;
+  c.lfb_mean_bwd_x = pair.lfb_mean_bwd_x;
+  c.lfb_mean_bwd_y = pair.lfb_mean_bwd_y;
+  c.lfb_mean_fwd_x = pair.lfb_mean_fwd_x;
+  c.lfb_mean_fwd_y = pair.lfb_mean_fwd_y;
+  c.smart_fb_repeat = pair.skip;
+  c.bb_box = pair.meta.bb_box;
+  c.bb_outer_box = pair.meta.bb_outer_box;
+  c.bb_blk_box = pair.meta.bb_blk_box;
+}
+
+// All other formats have been compared with those of the use case.
+bool ResolveDescriptors(MvInterpCtx& c, const zod_algo_mv_post_proc_out_t& pair, const zod_algo_mv_interp_out_t& out) {
+  if (pair.info2.desc.format != kInfoFormatAux) {
+    ZOX_LOG(ZOX_LOG_ERROR, "Failed to resolve descriptors\n");
+    return false;
+  }
+  c.in_mv_bwd = pair.mv.backward.arrays;
+  c.in_mv_fwd = pair.mv.forward.arrays;
+  c.in_info = pair.info.arrays;
+  c.in_info_aux = pair.info2.arrays;
+  c.out_mv_bwd = out.mv.backward.arrays.level[0];
+  c.out_mv_fwd = out.mv.forward.arrays.level[0];
+  c.out_blend_map = out.blend_map.arrays;
+  c.out_fb_map = out.fb_map.arrays;
+  return true;
+}
+
+int32_t RunChosenForm(MvInterpCtx* ctx, bool use_ref, zod_thread_group_t& threads) {
+  const auto report = [&](int32_t status, const char* failure) {
+    if (status != ZOX_OK) ZOX_LOG(ZOX_LOG_ERROR, failure, "Process", ctx->no_threads);
+    return status;
+  };
+  if (use_ref) return report(MvInterpSequentialRef(ctx), "%s: Failed to run mv interp reference\n");
+  if (ctx->no_threads == 1) return report(MvInterpSequential(ctx), "%s: Failed to run sequential mv interp\n");
+
+  zod::utils::ZodWorkers<MvInterpCtx> workers;
+  if (const int32_t status = workers.Init(ctx, threads, ctx->no_threads)) {
+    return report(status,
+                  "%s: Failed to initialize mv_interp workers, at least %d threads are required in the worker pool\n");
+  }
+  return report(MvInterpParallel(workers), "%s: Failed to run parallel mv_interp\n");
+}
+
+void FillBuffer(uintptr_t address, uint8_t value, size_t bytes) {
+  std::fill_n(reinterpret_cast<uint8_t*>(address), bytes, value);
+}
+
+}  // namespace
+
+int32_t MvInterpImpl::Config(const Usecase& new_usecase, const zod_buf_desc_t& scratch) {
+  if (CheckUsecaseParams(new_usecase) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Unsupported usecase\n");
+  if (!zod::utils::IsScratchValid(GetScratchReq(new_usecase), scratch)) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Received invalid scratch\n");
+  }
+  zod::utils::ScratchArena arena;
+  if (const int status =
+          arena.Init(reinterpret_cast<void*>(scratch.address), scratch.size, zod::utils::kAlgoScratchAlign)) {
+    return ZOX_FAIL(status, "%s: Unable to initialize scratch arena\n");
+  }
+
+  ctx = nullptr;  // the old context may lie in this very scratch
+  MvInterpCtx* carved;
+  if (arena.Alloc(sizeof(MvInterpCtx), alignof(MvInterpCtx), &carved) != ZOX_OK) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Failed to allocate algo context\n");
+  }
+  if (!CarveArrays(*new (carved) MvInterpCtx{}, new_usecase.in_mv_desc, arena)) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Failed to configure algo mv interp context\n");
+  }
+  ctx = carved;
+  usecase = new_usecase;
+  return ZOX_OK;
+}
+
+int32_t MvInterpImpl::Process(const zod_algo_resource_desc_t& resource, const InParams& in,
+                              zod_algo_mv_interp_out_t* out) {
+  if (const int32_t status = CheckProcParams(resource, in, out, usecase)) {
+    return ZOX_FAIL(status, "%s: Invalid process parameters\n");
+  }
+  if (ctx == nullptr || !ResolveDescriptors(*ctx, *in.mv_post_proc_out, *out)) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Failed to prepare algo context for processing\n");
+  }
+  TakeCallValues(*ctx, usecase, resource.vtcm, in);
+  if (const int32_t status = RunChosenForm(ctx, in.use_ref != 0, *resource.thread_group)) return status;
+
+  out->left_equiv = ctx->left_equiv;
+  out->right_equiv = ctx->right_equiv;
+  out->meta = in.mv_post_proc_out->meta;
+  out->interp_pos = ctx->interp_pos;
+  out->interp_pos_lfb = ctx->interp_pos_lfb;
+  out->interp_idx = ctx->interp_idx;
+  return ZOX_OK;
+}
+
+int32_t zod_algo_mv_interp_init(MvInterpImpl** handle) {
+  if (handle == nullptr) return ZOX_NULL_ARG;
+  *handle = new (std::nothrow) MvInterpImpl;
+  if (*handle == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to initialize mv interp implementation\n");
+  return ZOX_OK;
+}
+
+void zod_algo_mv_interp_destroy(MvInterpImpl** handle) {
+  if (handle != nullptr) delete *handle;
+}
+
+void zod_algo_mv_interp_get_scratch_req(zod_buf_prop_t* out, const Usecase* usecase) {
+  if (out != nullptr) *out = usecase != nullptr ? GetScratchReq(*usecase) : zod_buf_prop_t{};
+}
+
+void zod_algo_mv_interp_get_vtcm_req(zod_vtcm_params* out, const Usecase* usecase, const zod_vtcm_info* available) {
+  if (out == nullptr) return;
+  *out = {.size = usecase != nullptr && available != nullptr ? std::min(available->size, kWantedVtcm) : 0};
+}
+
+int32_t zod_algo_mv_interp_config(MvInterpImpl** handle, const Usecase* usecase, const zod_buf_desc_t* scratch) {
+  if (handle == nullptr || *handle == nullptr || usecase == nullptr || scratch == nullptr) return ZOX_NULL_ARG;
+  return (*handle)->Config(*usecase, *scratch);
+}
+
+int32_t zod_algo_mv_interp_process(MvInterpImpl** handle, const zod_algo_resource_desc_t* resource, const InParams* in,
+                                   const zod_algo_mv_interp_out_params_t* out) {
+  if (handle == nullptr || *handle == nullptr || resource == nullptr || in == nullptr || out == nullptr) {
+    return ZOX_NULL_ARG;
+  }
+  return (*handle)->Process(*resource, *in, out->mv_interp_out);
+}
+
+int32_t zod_algo_mv_interp_get_left_equiv_map(zod_algo_mv_interp_out_t* out) {
+  if (out == nullptr) return ZOX_NULL_ARG;
+  FillBuffer(out->mv.buf_address, 0, 2 * size_t{out->mv.backward.buf_size});
+  FillBuffer(out->blend_map.buf_address, kFullWeight, out->blend_map.buf_size);
+  FillBuffer(out->fb_map.buf_address, kFullFallback, out->fb_map.buf_size);
+  *out = {.left_equiv = 1, .mv = out->mv, .blend_map = out->blend_map, .fb_map = out->fb_map};
+  return ZOX_OK;
+}
