@@ -3,7 +3,8 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
+#include <cstdlib>
+#include <memory>
 
 #include "mc/margin.h"
 #include "mc/plane.h"
@@ -11,30 +12,41 @@
 
 namespace engine_pool {
 
-template <class T>
+inline constexpr size_t kCacheLine = 64;
+
+struct FreeMemory {
+  void operator()(void* memory) const { std::free(memory); }
+};
+using WorkMemory = std::unique_ptr<void, FreeMemory>;
+
+// Zeroed, and aligned to a cache line.
+WorkMemory AllocateWorkMemory(size_t bytes);
+
+// `kLayers` planes of one size in one piece of memory.
+template <class T, int kLayers = 1>
 class WorkPlane {
  public:
   // Returns whether the size changed; the content is then zero.
   bool Resize(int rows, int cols, mc::Margin margin = {}) {
-    if (rows == view_.rows && cols == view_.cols) return false;
+    if (rows == first_.rows && cols == first_.cols) return false;
     // Rows are an odd number of cache lines apart: at a stride such as 2048 those of a block would evict each other.
-    const size_t lines_per_row = ((cols + 2 * margin.cols) * sizeof(T) + sizeof(CacheLine) - 1) / sizeof(CacheLine) | 1;
-    lines_ = std::vector<CacheLine>(lines_per_row * (rows + 2 * margin.rows));
-    const ptrdiff_t stride = lines_per_row * sizeof(CacheLine) / sizeof(T);
-    view_ = {reinterpret_cast<T*>(lines_.data()) + margin.rows * stride + margin.cols, stride, rows, cols};
+    static_assert(kCacheLine % sizeof(T) == 0);
+    const size_t lines_per_row = ((cols + 2 * margin.cols) * sizeof(T) + kCacheLine - 1) / kCacheLine | 1;
+    const ptrdiff_t stride = lines_per_row * kCacheLine / sizeof(T), layer_size = stride * (rows + 2 * margin.rows);
+    memory_ = AllocateWorkMemory(kLayers * layer_size * sizeof(T));
+    layer_size_ = layer_size;
+    first_ = {static_cast<T*>(memory_.get()) + margin.rows * stride + margin.cols, stride, rows, cols};
     return true;
   }
 
-  mc::Plane<T> view() const { return view_; }
+  mc::Plane<T> view(int layer = 0) const {
+    return {first_.data + layer * layer_size_, first_.stride, first_.rows, first_.cols};
+  }
 
  private:
-  struct alignas(64) CacheLine {
-    uint8_t bytes[64];
-  };
-  static_assert(sizeof(CacheLine) % sizeof(T) == 0);
-
-  std::vector<CacheLine> lines_;
-  mc::Plane<T> view_;
+  WorkMemory memory_;
+  mc::Plane<T> first_;
+  ptrdiff_t layer_size_ = 0;
 };
 
 class WorkMatchField {

@@ -22,6 +22,13 @@ namespace sebu {
 
 constexpr uint32_t kVectorBytes = 128;
 
+// The same stride, but new to the compiler. It would otherwise work out all its multiples ahead of the loop over blocks,
+// and run out of registers for them.
+SEBU_INLINE ptrdiff_t Afresh(ptrdiff_t stride) {
+  asm volatile("" : "+r"(stride));
+  return stride;
+}
+
 // 16 bytes from any address.
 SEBU_INLINE __m128i Load16(const uint8_t* bytes) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes)); }
 

@@ -87,8 +87,7 @@ void CallerFrame::CopyFrom(const CallerFrame& source) const {
 
 template <class Sample>
 bool HeldPlane<Sample>::Resize(int rows, int cols, int channels) {
-  bool changed = false;
-  for (auto& plane : planes_) changed |= plane.Resize(rows, cols, mc::kPixelMargin);
+  const bool changed = planes_.Resize(rows, cols, mc::kPixelMargin);
   channels_ = channels;
   view_ = {Planes(), channels};
   return changed;
@@ -106,7 +105,7 @@ bool HeldPlane<Sample>::Equals(brel::Plane source, mc::RowRange rows) const {
 
 template <class Sample>
 void HeldPlane<Sample>::Load(brel::Plane source, mc::RowRange rows) {
-  const mc::Plane<Sample> whole = planes_[mc::kWhole].view();
+  const mc::Plane<Sample> whole = planes_.view(mc::kWhole);
   for (int y = rows.begin; y < rows.end; ++y) ReadRow(source, y, whole.Row(y));
   if (channels_ == 2) {
     mc::RepeatEdges<2>(whole, rows, mc::kPixelMargin);
@@ -122,7 +121,7 @@ void HeldPlane<Sample>::FillHalfPixels(mc::RowRange rows) {
 
 template <class Sample>
 mc::HalfPixelPlanes<Sample> HeldPlane<Sample>::Planes() const {
-  return {planes_[0].view(), planes_[1].view(), planes_[2].view(), planes_[3].view()};
+  return {planes_.view(mc::kWhole), planes_.view(mc::kHalfRight), planes_.view(mc::kHalfDown), planes_.view(mc::kHalfBoth)};
 }
 
 template <class Sample>

@@ -53,7 +53,7 @@ class HeldPlane {
  private:
   mc::HalfPixelPlanes<Sample> Planes() const;
 
-  engine_pool::WorkPlane<Sample> planes_[mc::kNumHalfPixelPlanes];
+  engine_pool::WorkPlane<Sample, mc::kNumHalfPixelPlanes> planes_;
   int channels_ = 1;
   mc::SubPixelView<Sample> view_;
 };

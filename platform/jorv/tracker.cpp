@@ -9,8 +9,8 @@ namespace jorv {
 namespace {
 
 constexpr int kBandRows = 2;
-// Real cuts have 84 to 100 % of disagreeing blocks, everything else that was seen at most 30 %.
-constexpr int kCutPercent = 60;
+// Real cuts have 84 to 100 % of disagreeing blocks. Wild motion close to the camera was seen above 60 %.
+constexpr int kCutPercent = 80;
 
 }  // namespace
 

@@ -50,8 +50,8 @@ void FlowEngine::Resize(int width, int height) {
   for (Level& level : levels_) {
     const int rows = (height + mc::kFlowBlockSize - 1) / mc::kFlowBlockSize;
     const int cols = (width + mc::kFlowBlockSize - 1) / mc::kFlowBlockSize;
+    level.pictures.Resize(height, width, mc::kPixelMargin);
     for (int i = 0; i < 2; ++i) {
-      level.pictures[i].Resize(height, width, mc::kPixelMargin);
       level.fields[i].Resize(rows, cols);
       level.spare_fields[i].Resize(rows, cols);
     }
@@ -65,16 +65,16 @@ void FlowEngine::BuildPyramids(const _kovaImage& ref, const _kovaImage& cur) {
   // A band goes through all levels at once, so it is a whole number of rows on the coarsest.
   engine_pool::RunBands(2, ref.info.height, 4 << (kLevels - 1), [&](int which, mc::RowRange rows) {
     const _kovaImage& image = *images[which];
-    const mc::Plane<uint8_t> finest = levels_[0].pictures[which].view();
+    const mc::Plane<uint8_t> finest = levels_[0].pictures.view(which);
     for (int y = rows.begin; y < rows.end; ++y) {
       std::copy_n(static_cast<const uint8_t*>(image.buffer->address) + size_t{image.info.stride[0]} * y, finest.cols,
                   finest.Row(y));
     }
     mc::RepeatEdges(finest, rows, mc::kPixelMargin);
     for (int index = 1; index < kLevels; ++index) {
-      const mc::Plane<uint8_t> picture = levels_[index].pictures[which].view();
+      const mc::Plane<uint8_t> picture = levels_[index].pictures.view(which);
       rows = {rows.begin / 2, rows.end / 2};
-      mc::Halve(levels_[index - 1].pictures[which].view(), picture, rows);
+      mc::Halve(levels_[index - 1].pictures.view(which), picture, rows);
       mc::RepeatEdges(picture, rows, mc::kPixelMargin);
     }
   });
@@ -115,7 +115,7 @@ void FlowEngine::SearchLevel(int index, int directions) {
 
 mc::FlowLevel FlowEngine::Pictures(int index, int direction) const {
   const Level& level = levels_[index];
-  return {level.pictures[direction].view(), level.pictures[1 - direction].view(), index == 0};
+  return {level.pictures.view(direction), level.pictures.view(1 - direction), index == 0};
 }
 
 }  // namespace kova

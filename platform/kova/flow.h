@@ -19,7 +19,7 @@ class FlowEngine {
 
   // Index 0 is the reference image and the search that starts from it, index 1 the current image and the way back.
   struct Level {
-    engine_pool::WorkPlane<uint8_t> pictures[2];
+    engine_pool::WorkPlane<uint8_t, 2> pictures;
     engine_pool::WorkMatchField fields[2];
     engine_pool::WorkMatchField spare_fields[2];
   };

@@ -42,19 +42,20 @@ class BlockMatcher {
   int BrightnessChange(Vec v) const {
     const Path corners = WindowCorners(v);
     const auto sum = [&](Tap<uint8_t> tap) {
+      const ptrdiff_t stride = Stride();
       __m128i sums = _mm_setzero_si128();
-      for (int y = 0; y < kWindow; ++y) sums = _mm_add_epi32(sums, _mm_sad_epu8(Row<false>(tap, y), __m128i{}));
+      for (int y = 0; y < kWindow; ++y) sums = _mm_add_epi32(sums, _mm_sad_epu8(Row<false>(tap, y * stride), __m128i{}));
       return sebu::SumOfHalves(sums);
     };
     return std::abs(sum(Previous(corners.to_previous)) - sum(Next(corners.to_next)));
   }
 
   // Takes the two patches that v brings to this block and follows each along u into the other frame.
-  // The error is small if u explains one of them, too.
-  SEBU_INLINE int UnexplainedError(Vec v, Vec u) const {
+  // Does u explain one of them with an error of at most `limit`?
+  SEBU_INLINE bool IsExplainedBy(Vec v, Vec u, int limit) const {
     const auto [in_previous, in_next] = WindowCorners(v);
-    return 4 * std::min(Compare<true>(Previous(in_previous), Next(in_previous + u)).core,
-                        Compare<true>(Next(in_next), Previous(in_next - u)).core);
+    return 4 * Compare<true>(Previous(in_previous), Next(in_previous + u)).core <= limit ||
+           4 * Compare<true>(Next(in_next), Previous(in_next - u)).core <= limit;
   }
 
  private:
@@ -78,12 +79,12 @@ class BlockMatcher {
     return {corner + path.to_previous, corner + path.to_next};
   }
 
+  SEBU_INLINE ptrdiff_t Stride() const { return sebu::Afresh(moment_.previous.stride()); }
   SEBU_INLINE Tap<uint8_t> Previous(Vec corner) const { return moment_.previous.At(corner.x, corner.y); }
   SEBU_INLINE Tap<uint8_t> Next(Vec corner) const { return moment_.next.At(corner.x, corner.y); }
 
   template <bool kQuarter>
-  SEBU_INLINE __m128i Row(Tap<uint8_t> tap, int y) const {
-    const ptrdiff_t offset = y * moment_.previous.stride();
+  SEBU_INLINE static __m128i Row(Tap<uint8_t> tap, ptrdiff_t offset) {
     const __m128i first = sebu::Load16(tap.first + offset);
     return kQuarter ? _mm_avg_epu8(first, sebu::Load16(tap.second + offset)) : first;
   }
@@ -92,10 +93,11 @@ class BlockMatcher {
   SEBU_INLINE Sums Compare(Tap<uint8_t> a, Tap<uint8_t> b) const {
     // With the block's own eight columns moved to the lower half, one instruction gives both sums of a row.
     const auto core_first = [](__m128i row) { return _mm_shuffle_epi32(row, _MM_SHUFFLE(3, 0, 2, 1)); };
+    const ptrdiff_t stride = Stride();
     __m128i core_rows = _mm_setzero_si128(), rim_rows = _mm_setzero_si128();
 #pragma GCC unroll 16
     for (int y = 0; y < kWindow; ++y) {
-      const __m128i from_a = Row<kQuarter>(a, y), from_b = Row<kQuarter>(b, y);
+      const __m128i from_a = Row<kQuarter>(a, y * stride), from_b = Row<kQuarter>(b, y * stride);
       if (y >= kRim && y < kRim + kBlockSize) {
         core_rows = _mm_add_epi32(core_rows, _mm_sad_epu8(core_first(from_a), core_first(from_b)));
       } else {

@@ -71,13 +71,13 @@ template <class Geo, class Sample>
 void GatherRow(const Canvas<Sample>& canvas, Plane<const BlockPlan> plan, int strip, int row, int first_col,
                int end_col, RowLayers<Sample>& layers) {
   constexpr int kQuarters = 4 * Geo::kBlockPixels;
-  const ptrdiff_t stride = canvas.previous.stride();
   for (int col = first_col - 1; col <= end_col; ++col) {
     const BlockPlan& block = plan.At(std::clamp(row, 0, plan.rows - 1), std::clamp(col, 0, plan.cols - 1));
     const int start = kLead + (col - first_col) * kBlock - kRim;
     const auto gather = [&](const SubPixelView<Sample>& frame, Vec offset, int weight, Layer<Sample>& layer) {
       const Tap<Sample> tap = frame.At(col * kQuarters - kQuarters / 2 + Geo::Scaled(offset.x),
                                        strip * kQuarters - kQuarters / 2 + Geo::Scaled(offset.y));
+      const ptrdiff_t stride = sebu::Afresh(frame.stride());
       for (int y = 0; y < Geo::kBlockPixels; ++y) {
         CopyMean(tap.first + y * stride, tap.second + y * stride, &layer.lines[y][start]);
       }

@@ -21,20 +21,24 @@ class Window {
  public:
   Window(const FlowLevel& level, int row, int col)
       : to_(level.to), x_(col * kFlowBlockSize - kLeft), y_(row * kFlowBlockSize - kAbove) {
-    for (int i = 0; i < kRegisters; ++i) own_[i] = Load(&level.from.At(y_, x_), level.from.stride, i);
+    const uint8_t* own = &level.from.At(y_, x_);
+    const ptrdiff_t stride = sebu::Afresh(level.from.stride);
+#pragma GCC unroll 16
+    for (int i = 0; i < kRegisters; ++i) own_[i] = Load(own, stride, i);
   }
 
   int operator()(Vec v) const {
     const uint8_t* other = Find(v);
-    return Error([&](int i) { return Load(other, to_.stride, i); });
+    const ptrdiff_t stride = sebu::Afresh(to_.stride);
+    return Error([&](int i) { return Load(other, stride, i); });
   }
 
   // Half a pixel from v in the direction `step`.
   int BetweenPixels(Vec v, Vec step) const {
     const uint8_t* other = Find(v);
-    const ptrdiff_t across = step.x, down = step.y * to_.stride;
+    const ptrdiff_t stride = sebu::Afresh(to_.stride), across = step.x, down = step.y * stride;
     const auto mean = [&](ptrdiff_t a, ptrdiff_t b, int i) {
-      return _mm_avg_epu8(Load(other + a, to_.stride, i), Load(other + b, to_.stride, i));
+      return _mm_avg_epu8(Load(other + a, stride, i), Load(other + b, stride, i));
     };
     if (step.x == 0 || step.y == 0) return Error([&](int i) { return mean(0, across + down, i); });
     return Error([&](int i) { return _mm_avg_epu8(mean(0, across + down, i), mean(across, down, i)); });

@@ -48,7 +48,7 @@ int DeviationPrice(const Neighbours& neighbours, Vec v) {
 // Does v, which matches with `error`, show something that u does not: a thing in front of what moves along u?
 bool PassesBefore(const BlockMatcher& match, Vec v, int error, Vec u) {
   return Distance(v, u) >= kOtherMotion && error <= kWorstObjectMatch &&
-         match.UnexplainedError(v, u) > 2 * error + kBadMatch;
+         !match.IsExplainedBy(v, u, 2 * error + kBadMatch);
 }
 
 // The block in which the centre of this one is after `time` / 256 intervals along v.
@@ -230,7 +230,8 @@ void CarryProposals(const Tracking& tracking, Plane<Carried> carried) {
             FourBits(_mm_cmpgt_epi32(distances, _mm_set1_epi32(kOtherMotion - 1))) & ((1 << here.count) - 1);
         for (; others != 0; others &= others - 1) {
           const Vec v = here.vectors[__builtin_ctz(others)];
-          if (!tried.IsNew(v)) continue;
+          // Most fail the test even if they matched perfectly, and that is the cheaper thing to find out.
+          if (!tried.IsNew(v) || !PassesBefore(match, v, 0, ground)) continue;
           const int error = match(v);
           if (error < best.cost && PassesBefore(match, v, error, ground)) best = {v, error, error};
         }
