@@ -100,7 +100,7 @@ int32_t CheckInterpInParams(const InterpInParams& in) {
   for (uint32_t i = 0; i < in.num_interps; ++i) {
     const MvInterp& interp = *in.mv_interp[i];
     if (!interp.left_equiv && !AgreeOnBorders(interp.meta, ReferenceInterp(in).meta)) {
-      return ZOX_FAIL(ZOX_FAILED, "%s: Invalid black border settings\n");
+      return ZOX_FAIL(ZOX_FAILED, "%s: Invalid black border specifications\n");
     }
   }
   return ZOX_OK;
