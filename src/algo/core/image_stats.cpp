@@ -1,6 +1,8 @@
 #include "algo/core/image_stats.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 #include "algo/core/column_loop.h"
 
@@ -48,37 +50,51 @@ void SumBlocks(int blocks, int size, const uint8_t* luma, ptrdiff_t stride, uint
   }
 }
 
-// The same sums for 8x8 blocks, first down and then across, which the compiler can vectorise.
-SEBU_CLONES void ComputeStatsRow(const uint8_t* const (&rows)[kSamplesAcross], int blocks,
+// The sum of the four 16-bit lanes that a block has in a row, which must fit one lane.
+SEBU_INLINE uint32_t SumOfLanes(const uint16_t* lanes) {
+  uint32_t left, right;
+  std::memcpy(&left, lanes, sizeof(left));
+  std::memcpy(&right, lanes + 2, sizeof(right));
+  const uint32_t pair = left + right;
+  return (pair & 0xFFFF) + (pair >> 16);
+}
+
+// The same sums for 8x8 blocks, first down and then across. To stay within 16-bit lanes, the high and the low bytes of
+// the squares are added up apart.
+SEBU_CLONES void ComputeStatsRow(const uint8_t* const (&lines)[kSamplesAcross], int blocks,
                                  zod::algo::BlockStats* stats) {
   using zod::algo::ForEachColumn;
-  const uint8_t *a = rows[0], *b = rows[1], *c = rows[2], *d = rows[3];
-  uint32_t half_sums[2 * kMvRowElements];  // a block has two halves of two columns of samples
-  uint32_t half_squares[2 * kMvRowElements];
-  ForEachColumn<32>(0, 2 * blocks, [&](ptrdiff_t half) SEBU_LAMBDA {
-    SampleSums total = {};
-    for (const uint8_t* row : {a, b, c, d}) {
-      uint32_t pixels;
-      __builtin_memcpy(&pixels, row + 4 * half, sizeof(pixels));
-      const uint32_t left = pixels & 0xFF, right = pixels >> 16 & 0xFF;
-      total.sum += left + right;
-      total.squares += left * left + right * right;
+  constexpr int kMaxColumns = kSamplesAcross * kMvRowElements;
+  const std::array<const uint8_t*, kSamplesAcross> rows = {lines[0], lines[1], lines[2], lines[3]};
+  alignas(64) uint16_t sums[kMaxColumns], squares_high[kMaxColumns], squares_low[kMaxColumns];
+  ForEachColumn<32>(0, kSamplesAcross * blocks, [&, rows](ptrdiff_t column) SEBU_LAMBDA {
+    uint16_t sum = 0, high = 0, low = 0;
+#pragma GCC unroll 4
+    for (int y = 0; y < kSamplesAcross; ++y) {
+      const uint16_t sample = zod::algo::LoadPixelPair(rows[y] + 2 * column) & 0xFF;
+      const uint16_t square = sample * sample;
+      sum += sample;
+      high += square >> 8;
+      low += square & 0xFF;
     }
-    half_sums[half] = total.sum;
-    half_squares[half] = total.squares;
+    sums[column] = sum;
+    squares_high[column] = high;
+    squares_low[column] = low;
   });
 
-  uint16_t deviations[kMvRowElements];
-  uint16_t means[kMvRowElements];
+  alignas(64) uint32_t words[kMvRowElements];  // the first four bytes of each record
   ForEachColumn<32>(0, blocks, [&](ptrdiff_t block) SEBU_LAMBDA {
-    const SampleSums sums = {half_sums[2 * block] + half_sums[2 * block + 1],
-                             half_squares[2 * block] + half_squares[2 * block + 1]};
-    deviations[block] = Deviation(sums);
-    means[block] = RoundedMean(sums.sum);
+    const ptrdiff_t first = kSamplesAcross * block;
+    const SampleSums total = {SumOfLanes(sums + first),
+                              (SumOfLanes(squares_high + first) << 8) + SumOfLanes(squares_low + first)};
+    words[block] = Deviation(total) | RoundedMean(total.sum) << 16;
   });
+  constexpr uint64_t kOwnBytes = 0xFFFFFF;
   for (int block = 0; block < blocks; ++block) {
-    stats[block].deviation = deviations[block];
-    stats[block].mean = static_cast<uint8_t>(means[block]);
+    uint64_t record;
+    std::memcpy(&record, stats + block, sizeof(record));
+    record = (record & ~kOwnBytes) | words[block];
+    std::memcpy(stats + block, &record, sizeof(record));
   }
 }
 

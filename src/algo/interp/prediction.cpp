@@ -18,12 +18,8 @@ using Pixels = mc::Plane<const uint8_t>;
 
 // ---- Where candidates come from, and where they point ----
 
-SEBU_INLINE Block NeighbourOrSubstitute(Block block, int candidate, int rows, int cols, EdgeRule rule) {
-  const int row = block.row + candidate / 3 - 1;
-  const int col = block.col + candidate % 3 - 1;
-  const bool has_col = col >= 0 && col < cols;
-  if (rule == EdgeRule::kBlock) return has_col && row >= 0 && row < rows ? Block{row, col} : block;
-  return {std::clamp(has_col ? row : block.row, 0, rows - 1), has_col ? col : block.col};
+SEBU_INLINE Block Neighbour(Block block, int candidate) {
+  return {block.row + candidate / 3 - 1, block.col + candidate % 3 - 1};
 }
 
 SEBU_INLINE bool IsLastWholeColumn(int col, FrameSize frame) { return col == frame.width / kBlockSize - 1; }
@@ -115,50 +111,69 @@ constexpr std::array<Weights, kCandidates> MakeWeights() {
 }
 alignas(64) constexpr auto kWeights = MakeWeights();
 
-SEBU_INLINE void AddWeights(const Weights& __restrict more, Weights& __restrict sum) {
-  for (int i = 0; i < kLumaSamples; ++i) sum.luma[i] += more.luma[i];
-  for (int i = 0; i < kChromaSamples; ++i) sum.chroma[i] += more.chroma[i];
+// `sum` may be `a`.
+SEBU_INLINE void AddWeights(const Weights& a, const Weights& b, Weights& sum) {
+#pragma GCC ivdep
+  for (int i = 0; i < kLumaSamples; ++i) sum.luma[i] = a.luma[i] + b.luma[i];
+#pragma GCC ivdep
+  for (int i = 0; i < kChromaSamples; ++i) sum.chroma[i] = a.chroma[i] + b.chroma[i];
 }
 
-// The different windows of one block.
+// The different candidates of one block, and their samples.
 struct Fetched {
-  alignas(64) Weights weights[kCandidates];
+  int count;
+  Block from[kCandidates];
+  const Weights* weights[kCandidates];  // in kWeights, or in `merged`
+  alignas(64) Weights merged[kCandidates];
   alignas(64) uint8_t chroma[kCandidates][kChromaSamples];
   LumaTaps luma[kCandidates];
-  int count;
-  uint32_t outside_bits;
 };
 
-SEBU_INLINE void FetchCandidates(const Source& source, Block block, EdgeRule rule, ChromaRounding rounding,
-                                 Fetched& fetched) {
-  const FrameSize frame = SizeOf(source.luma);
+SEBU_INLINE void MergeCandidates(const Source& source, Block block, EdgeRule rule, Fetched& fetched) {
+  const mc::Plane<const mc::Mv> vectors = source.vectors;
+  const bool has_all_neighbours =
+      vectors.Contains(block.row - 1, block.col - 1) && vectors.Contains(block.row + 1, block.col + 1);
   uint32_t keys[kCandidates];  // equal for candidates that end at the same place
   int count = 0;
+#pragma GCC unroll 9
   for (int k = 0; k < kCandidates; ++k) {
-    const Block from = NeighbourOrSubstitute(block, k, source.vectors.rows, source.vectors.cols, rule);
-    const mc::Mv& vector = source.vectors.At(from.row, from.col);
-    keys[count] = mc::Packed(vector) | uint32_t{IsLastWholeColumn(from.col, frame)} << 16;
+    const Block from =
+        has_all_neighbours ? Neighbour(block, k) : CandidateBlock(block, k, vectors.rows, vectors.cols, rule);
+    const uint32_t key =
+        mc::Packed(vectors.At(from.row, from.col)) | uint32_t{IsLastWholeColumn(from.col, SizeOf(source.luma))} << 16;
     int slot = 0;
-    while (keys[slot] != keys[count]) ++slot;
+    while (slot < count && keys[slot] != key) ++slot;
     if (slot < count) {
-      AddWeights(kWeights[k], fetched.weights[slot]);
-      continue;
+      AddWeights(*fetched.weights[slot], kWeights[k], fetched.merged[slot]);
+      fetched.weights[slot] = &fetched.merged[slot];
+    } else {
+      keys[count] = key;
+      fetched.from[count] = from;
+      fetched.weights[count++] = &kWeights[k];
     }
+  }
+  fetched.count = count;
+}
 
-    ++count;
-    fetched.weights[slot] = kWeights[k];
-    const Window window = WindowOf(block, ScaledVector(vector, source.scale));
+// Returns the OutsideBits of the candidates.
+SEBU_INLINE uint32_t GatherCandidates(const Source& source, Block block, EdgeRule rule, ChromaRounding rounding,
+                                      Fetched& fetched) {
+  const FrameSize frame = SizeOf(source.luma);
+  uint32_t outside_bits = 0;
+  for (int slot = 0; slot < fetched.count; ++slot) {
+    const Block from = fetched.from[slot];
+    const Window window = WindowOf(block, ScaledVector(source.vectors.At(from.row, from.col), source.scale));
     if (BlocksInside(window, frame) > 0) {
       GatherLumaInside(source.luma, window, fetched.luma[slot]);
       GatherChromaInside(source.chroma, window, fetched.chroma[slot]);
     } else {
-      fetched.outside_bits |= OutsideBits(window, block, frame);
+      outside_bits |= OutsideBits(window, block, frame);
       const Window ruled = ApplyEdgeRule(window, rule, block, from, frame);
       GatherLumaAnywhere(source.luma, ruled, fetched.luma[slot]);
       SampleChroma(source.chroma, ruled, rounding, fetched.chroma[slot]);
     }
   }
-  fetched.count = count;
+  return outside_bits;
 }
 
 template <int kLines>
@@ -172,7 +187,7 @@ SEBU_INLINE void SumCandidates(const Fetched& fetched, int x, PredictedRow& out)
   alignas(64) uint16_t luma[kLumaSamples] = {};
   alignas(64) uint16_t chroma[kChromaSamples] = {};
   for (int slot = 0; slot < fetched.count; ++slot) {
-    const Weights& weights = fetched.weights[slot];
+    const Weights& weights = *fetched.weights[slot];
     for (int i = 0; i < kLumaSamples; ++i) luma[i] += fetched.luma[slot].Sample(i) * weights.luma[i];
     for (int i = 0; i < kChromaSamples; ++i) chroma[i] += fetched.chroma[slot][i] * weights.chroma[i];
   }
@@ -181,6 +196,19 @@ SEBU_INLINE void SumCandidates(const Fetched& fetched, int x, PredictedRow& out)
 }
 
 // ---- Runs ----
+
+// The windows of a row jump about too much for the processor to see them coming.
+SEBU_INLINE void PrefetchRow(const Source& source, int row) {
+  constexpr int kBlocksPerCacheLine = 64 / kBlockSize;
+  for (int col = 0; col < source.vectors.cols; col += kBlocksPerCacheLine) {
+    const Window window = WindowOf({row, col}, ScaledVector(source.vectors.At(row, col), source.scale));
+    if (BlocksInside(window, SizeOf(source.luma)) <= 0) continue;
+    for (int line = 0; line < kBlockSize; ++line) __builtin_prefetch(&source.luma.At(window.y + line, window.x));
+    for (int line = 0; line < kChromaLines; ++line) {
+      __builtin_prefetch(ChromaInside(source.chroma, window) + line * source.chroma.stride);
+    }
+  }
+}
 
 // uniform[col]: all candidates of the block are its own vector.
 SEBU_INLINE void FindUniformBlocks(mc::Plane<const mc::Mv> vectors, int row, uint8_t* uniform) {
@@ -231,7 +259,10 @@ SEBU_INLINE void ShiftRun(const Source& source, Window window, int x, int width,
 }  // namespace
 
 Block CandidateBlock(Block block, int candidate, int rows, int cols, EdgeRule rule) {
-  return NeighbourOrSubstitute(block, candidate, rows, cols, rule);
+  const auto [row, col] = Neighbour(block, candidate);
+  const bool has_col = col >= 0 && col < cols;
+  if (rule == EdgeRule::kBlock) return has_col && row >= 0 && row < rows ? Block{row, col} : block;
+  return {std::clamp(has_col ? row : block.row, 0, rows - 1), has_col ? col : block.col};
 }
 
 Window ApplyEdgeRule(Window window, EdgeRule rule, Block block, Block source, FrameSize frame) {
@@ -286,11 +317,12 @@ SEBU_CLONES uint32_t PredictBlockRow(const Source& given, int row, EdgeRule rule
                                      PredictedRow* out) {
   const Source source = given;  // a copy, which the stores into `out` cannot change
   const int cols = source.vectors.cols;
+  PrefetchRow(source, row);
   uint8_t uniform[kMvRowElements];
   FindUniformBlocks(source.vectors, row, uniform);
 
   Fetched fetched;
-  fetched.outside_bits = 0;
+  uint32_t outside_bits = 0;
   for (int col = 0; col < cols;) {
     const Window window = WindowOf({row, col}, ScaledVector(source.vectors.At(row, col), source.scale));
     const int longest = std::min(BlocksInside(window, SizeOf(source.luma)), cols - col);
@@ -303,13 +335,15 @@ SEBU_CLONES uint32_t PredictBlockRow(const Source& given, int row, EdgeRule rule
     } else if (width >= 16) {
       ShiftRun<16>(source, window, x, width, *out);
     } else {
-      FetchCandidates(source, {row, col}, col < kFirstInnerColumn ? EdgeRule::kBlock : rule, rounding, fetched);
+      const EdgeRule block_rule = col < kFirstInnerColumn ? EdgeRule::kBlock : rule;
+      MergeCandidates(source, {row, col}, block_rule, fetched);
+      outside_bits |= GatherCandidates(source, {row, col}, block_rule, rounding, fetched);
       SumCandidates(fetched, x, *out);
       run = 1;
     }
     col += run;
   }
-  return fetched.outside_bits;
+  return outside_bits;
 }
 
 }  // namespace zod::algo::interp
