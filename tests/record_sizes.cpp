@@ -38,7 +38,10 @@ static_assert(sizeof(zod_algo_top_usecase_params_t) == 76);
 static_assert(sizeof(zod_algo_top_in_params_t) == 104 && sizeof(zod_algo_top_out_params_t) == 20);
 
 // Algorithm modules
+#include "zod_algo_interp.h"
 #include "zod_algo_mv_interp.h"
+static_assert(sizeof(zod_algo_interp_usecase_params_t) == 68);
+static_assert(sizeof(zod_algo_interp_in_params_t) == 28 && sizeof(zod_algo_interp_out_params_t) == 4);
 static_assert(sizeof(zod_algo_mv_interp_in_params_t) == 60 && sizeof(zod_algo_mv_interp_out_params_t) == 4);
 
 // Engines

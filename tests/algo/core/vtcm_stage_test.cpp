@@ -1,0 +1,83 @@
+#include "algo/core/vtcm_stage.h"
+
+#include <gtest/gtest.h>
+
+#include "support/algo_frame.h"
+#include "support/fields.h"
+#include "support/log_capture.h"
+
+namespace test {
+namespace {
+
+class Staging : public testing::Test {
+ protected:
+  static constexpr uint32_t kHeapBytes = 64 * 1024;
+
+  Staging() { heap_tab_init(&heap, fast_memory.address(), kHeapBytes, 0); }
+  ~Staging() override { heap_tab_done(&heap); }
+
+  uint32_t Used() { return heap_tab_get_total_used_size(&heap); }
+
+  const Buffer fast_memory{kHeapBytes, 0x55, kHeapBytes};
+  heap_tab_t heap;
+};
+
+TEST_F(Staging, AnArrayGoesInAndComesBackChanged) {
+  Field<mv_t_> field(3, 16, PanVectors(1, 2));
+  MvArrDesc_s* desc = field.desc();
+  mv_t_* const home = desc->row<mv_t_>(0);
+  EXPECT_EQ(VtcmUnloadMv(&heap, desc), 1);
+  EXPECT_EQ(VtcmSaveMv(&heap, desc), 1);
+
+  ASSERT_EQ(VtcmLoadMv(&heap, desc, 1), 0);
+  EXPECT_EQ(Used(), 1536u);
+  EXPECT_TRUE(desc->data == fast_memory.data() && desc->alternate == home && desc->staged);
+  EXPECT_EQ(field.at(2, 15), Vector(1, 2));
+
+  field.at(0, 0) = {3, 4};
+  EXPECT_EQ(VtcmSaveMv(&heap, desc), 0);
+  EXPECT_EQ(home[0], Vector(3, 4));
+  field.at(2, 255) = {5, 6};
+  EXPECT_EQ(VtcmUnloadMv(&heap, desc), 0);
+  EXPECT_TRUE(desc->data == home && desc->alternate == nullptr && !desc->staged);
+  EXPECT_EQ(field.at(2, 255), Vector(5, 6));
+  EXPECT_EQ(Used(), 0u);
+}
+
+TEST_F(Staging, AllocatesZeroedBlocksAndCopies) {
+  MvArrDesc_s stats = {.rows = 2};
+  EXPECT_EQ(VtcmAllocZeroDruskStats(&heap, &stats, 1), fast_memory.address());
+  EXPECT_TRUE(stats.data == nullptr && fast_memory[4095] == 0 && fast_memory[4096] == 0x55);
+  EXPECT_EQ(VtcmFreeDruskStats(&heap, &stats), 0);
+  EXPECT_EQ(stats.alternate, nullptr);
+
+  const Field<uint16_t> info(4, 20, 7);
+  MvArrDesc_s copy = {};
+  EXPECT_EQ(VtcmAllocCopyInfo(&heap, &copy, info.desc(), 0), fast_memory.address());
+  EXPECT_TRUE(copy.data == copy.alternate && copy.rows == 4 && copy.cols == 20 && !copy.staged);
+  EXPECT_EQ(copy.at<uint16_t>(3, 19), 0x0707);
+}
+
+TEST_F(Staging, ALumaPlaneTakesItsVisibleRows) {
+  AlgoFrame frame(200, 30, 9);
+  FrameBuf buf = *frame.buf();
+  FrameBufDim dim = *frame.dim();
+  dim.scanlines = 32;
+  ASSERT_EQ(VtcmLoadLumaFrame(&heap, &buf, &dim, 1), 0);
+  EXPECT_EQ(Used(), 256u * 30);
+  ++buf.luma[5];
+  EXPECT_EQ(VtcmUnloadLumaFrame(&heap, &buf, &dim), 0);
+  EXPECT_EQ(frame.luma(5, 0), 10);
+}
+
+TEST_F(Staging, AnArrayThatDoesNotFitStaysWhereItIs) {
+  Field<mv_t_> field(135, 240);
+  const void* home = field.desc()->data;
+  LogCapture log;
+  EXPECT_EQ(VtcmLoadMv(&heap, field.desc(), 1), 1);
+  EXPECT_TRUE(log.Contains("VtcmAllocMv Error: Heap allocation size=69120 faild!\n")) << log.Text();
+  EXPECT_TRUE(field.desc()->data == home && !field.desc()->staged);
+}
+
+}  // namespace
+}  // namespace test
