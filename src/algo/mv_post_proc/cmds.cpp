@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algo/core/band.h"
 #include "algo/core/image_scale.h"
 #include "algo/core/mv_kernels.h"
 #include "algo/core/scale_rows.h"
@@ -46,7 +47,7 @@ FrameBufDim HalfHeightDim(const Ctx& c) {
 
 void LowPassBand(const Ctx& c, uint32_t frame, const BandArg& band) {
   const scale::Target target = LumaView(c.lpf[frame], HalfHeightDim(c));
-  const mc::RowRange rows = *BandOf({0, target.rows}, band.quota, band.count);
+  const mc::RowRange rows = *QuotaBand(__func__, target.rows, band.quota, band.count);
   // Every band has more rows than it needs of the work plane.
   scale::Target work = LumaView(c.work[frame], c.work_dim);
   work.data = work.Row(rows.begin);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "algo/mv_post_proc/ctx.h"
+#include "mc/plane.h"
 
 namespace zod::algo::mv_post_proc::impl {
 
