@@ -142,6 +142,7 @@ TEST(AlgoFlow, InParallelLanesWrapAroundTheWorkersAndStatusesAddUp) {
   workers.Init(&ctx, *group, 2);
   Flow<Ctx> flow{ctx, Form::par, &workers};
 
+  flow.bands(Band_cmd, 2);  // threads that are still starting do allocate
   const uint64_t allocations = test::AllocationCount();
   flow.bands(Band_cmd, 4);
   EXPECT_EQ(test::AllocationCount(), allocations);
@@ -154,7 +155,7 @@ TEST(AlgoFlow, InParallelLanesWrapAroundTheWorkersAndStatusesAddUp) {
   EXPECT_NE(a.thread, b.thread);
   EXPECT_EQ(a.thread, c.thread);
   EXPECT_EQ(flow.status, 5);
-  EXPECT_EQ(flow.batches, 3);
+  EXPECT_EQ(flow.batches, 4);
 }
 
 TEST(AlgoFlow, WithoutWorkersAllRunsOnTheCallerAndStatusesAreDropped) {
