@@ -3,12 +3,12 @@
 //
 // Fields and frames stay where they are. A step takes the fast memory that its vector kernel is entitled to, so that
 // the stage's demand on the heap is right, and calls the kernel's core.
+#include "algo/core/word_fields.h"
 #include "algo/fallback/border_rules.h"
 #include "algo/mv_post_proc/cmds.h"
 #include "algo/mv_post_proc/gate.h"
 #include "algo/mv_post_proc/pair.h"
 #include "algo/project/project.h"
-#include "zox/mem.h"
 
 namespace zod::algo::mv_post_proc::impl {
 namespace {
@@ -129,7 +129,7 @@ void CrossCheck32x32(Ctx& c) {
 int CheckBothLevels(PairFlow& flow) {
   return WithWorkArea(flow, kFirstCrossCheckArea, [&flow, &c = flow.c] {
     CrossCheck8x8(c);
-    flow.lap(RefAndSeq("MVCrossCheck info_x1: cycles=%u\n"));
+    if (flow.form != Form::par) flow.lap("MVCrossCheck info_x1: cycles=%u\n");
     if (!c.me_enable) {
       for (const uint32_t direction : {BW, FW}) load_mvecs_block_median_filter(c, direction);
       flow.lap("Generate32x32MVs: cycles=%u\n");
@@ -242,10 +242,7 @@ int HoldOverlaysStill(PairFlow& flow) {
   }
   flow.lap("CrosshairDetection: cycles=%u\n");
 
-  for (const uint32_t direction : {BW, FW}) {
-    const MvArrDesc_s& last = c.mv_last[direction];
-    zox_opt_memcpy(last.data, c.mv_out[direction].level[0].data, MvArrDescGetSize(sizeof(mv_t_), last.cols, last.rows));
-  }
+  for (const uint32_t direction : {BW, FW}) CopyWordField(c.mv_out[direction].level[0], c.mv_last[direction]);
   return ZOX_OK;
 }
 
@@ -301,11 +298,18 @@ int ChooseGradientFilter(PairFlow& flow) {
   return ZOX_OK;
 }
 
-constexpr Step kSteps[] = {FindBlackBorders,  Refine,
-                           MarkSmallObjects,  DetectScrolling,
-                           HoldOverlaysStill, DecideGlobalFallback,
-                           MarkLocalFallback, MeasureForLocalFallback,
-                           MarkOcclusions,    ChooseGradientFilter};
+constexpr Step kSteps[] = {
+    FindBlackBorders,         // the three boxes
+    Refine,                   // vectors, cross-check bits, SAD fields
+    MarkSmallObjects,         // info bits
+    DetectScrolling,          // scroll
+    HoldOverlaysStill,        // vectors, mv_last
+    DecideGlobalFallback,     // gfb
+    MarkLocalFallback,        // info bits, by gfb
+    MeasureForLocalFallback,  // info_aux and the lfb_ fields
+    MarkOcclusions,           // info bits
+    ChooseGradientFilter,     // gradient_filter_mode
+};
 
 }  // namespace
 
