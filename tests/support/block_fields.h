@@ -1,0 +1,201 @@
+// Per-block fields and luma planes that own their memory, and the vector fields that tests and benchmarks share.
+// All count as staged, so that both forms of a kernel take them.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "support/buffers.h"
+#include "support/hashes.h"
+#include "zod_mc_config.h"
+#include "zod_mv.h"
+
+namespace test {
+
+template <class T>
+class Field {
+ public:
+  Field() = default;
+  Field(int rows, int cols, T fill = {}) : rows(rows), cols(cols), elements_(rows * kMvRowElements, fill) {}
+
+  T& operator()(int row, int col) { return elements_[row * kMvRowElements + col]; }
+  const T& operator()(int row, int col) const { return elements_[row * kMvRowElements + col]; }
+  bool Contains(int row, int col) const { return row >= 0 && row < rows && col >= 0 && col < cols; }
+  const T& Nearest(int row, int col) const {
+    return (*this)(std::clamp(row, 0, rows - 1), std::clamp(col, 0, cols - 1));
+  }
+
+  MvArrDesc_s* desc() {
+    desc_ = {elements_.data(), nullptr, staged, static_cast<int16_t>(rows), static_cast<int16_t>(cols)};
+    return &desc_;
+  }
+
+  template <class Visit>
+  void ForEach(Visit visit) const {
+    for (int row = 0; row < rows; ++row) {
+      for (int col = 0; col < cols; ++col) visit(row, col);
+    }
+  }
+
+  template <class Make>
+  void Fill(Make make) {
+    ForEach([&](int row, int col) { (*this)(row, col) = make(row, col); });
+  }
+
+  // {row, column} of the blocks whose element satisfies `wanted`, row by row.
+  template <class Wanted>
+  std::vector<std::pair<int, int>> Where(Wanted wanted) const {
+    std::vector<std::pair<int, int>> blocks;
+    ForEach([&](int row, int col) {
+      if (wanted((*this)(row, col))) blocks.emplace_back(row, col);
+    });
+    return blocks;
+  }
+  auto WithBits(unsigned bits) const {
+    return Where([&](T word) { return (word & bits) != 0; });
+  }
+
+  uint32_t Hash() const { return Fnv1a(elements_.data(), sizeof(T) * kMvRowElements, sizeof(T) * cols, rows); }
+
+  // Also compares what lies behind the last column.
+  bool operator==(const Field& other) const {
+    return elements_.size() == other.elements_.size() &&
+           std::memcmp(elements_.data(), other.elements_.data(), sizeof(T) * elements_.size()) == 0;
+  }
+
+  int rows = 0;
+  int cols = 0;
+  uint8_t staged = 1;
+
+ private:
+  std::vector<T> elements_;
+  MvArrDesc_s desc_ = {};
+};
+
+using Vectors = Field<mv_t_>;
+using Words = Field<uint16_t>;
+using Blocks = std::vector<std::pair<int, int>>;
+
+// All four sides belong to it.
+inline Blocks Rectangle(int top, int bottom, int left, int right) {
+  Blocks blocks;
+  for (int row = top; row <= bottom; ++row) {
+    for (int col = left; col <= right; ++col) blocks.emplace_back(row, col);
+  }
+  return blocks;
+}
+
+inline mv_t_ Mv(int x, int y) { return {static_cast<int8_t>(x), static_cast<int8_t>(y)}; }
+inline mv_t_ Reversed(mv_t_ v) { return Mv(-v.x, -v.y); }
+
+// Without any padding, so that the address sanitizer sees a read outside.
+class Luma {
+ public:
+  Luma() = default;
+  Luma(int width, int height, uint32_t noise_seed) : width(width), height(height), pixels_(width * height) {
+    Random(noise_seed).Fill(pixels_.data(), pixels_.size());
+  }
+
+  uint8_t& operator()(int y, int x) { return pixels_[y * width + x]; }
+  int operator()(int y, int x) const { return pixels_[y * width + x]; }
+
+  // The edge pixels repeat.
+  Luma MovedBy(int dx, int dy) const {
+    Luma moved = *this;
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        moved(y, x) = (*this)(std::clamp(y - dy, 0, height - 1), std::clamp(x - dx, 0, width - 1));
+      }
+    }
+    return moved;
+  }
+
+  FrameBuf* frame() { return &(frame_ = {.luma = pixels_.data(), .staged = staged}); }
+  FrameBufDim* dim() {
+    const uint32_t w = width, h = height;
+    return &(dim_ = {.stride = w, .width = w, .height = h, .scanlines = h, .luma_size = w * h});
+  }
+
+  int width = 0;
+  int height = 0;
+  uint8_t staged = 1;
+
+ private:
+  std::vector<uint8_t> pixels_;
+  FrameBuf frame_ = {};
+  FrameBufDim dim_ = {};
+};
+
+inline McConfig DefaultConfig() {
+  McConfig config;
+  zod_mc_config_setup(&config, {.strength = kMcStrengthDefault, .smart_fb_strength = 4, .local_fb_strength = 5});
+  return config;
+}
+
+struct VectorPair {
+  Vectors bwd;
+  Vectors fwd;
+
+  Vectors& operator[](uint32_t dir) { return dir == 0 ? bwd : fwd; }
+  bool operator==(const VectorPair& other) const { return bwd == other.bwd && fwd == other.fwd; }
+};
+
+inline VectorPair UniformMotion(int rows, int cols, mv_t_ backward = {}) {
+  return {Vectors(rows, cols, backward), Vectors(rows, cols, Reversed(backward))};
+}
+
+// 256 x 128: a square of 6 x 6 blocks moves 16 pixels to the right.
+inline VectorPair MovingObject() {
+  VectorPair pair = UniformMotion(16, 32);
+  for (auto [row, col] : Rectangle(5, 10, 12, 17)) pair.bwd(row, col) = Mv(-16, 0);
+  for (auto [row, col] : Rectangle(5, 10, 10, 15)) pair.fwd(row, col) = Mv(16, 0);
+  return pair;
+}
+
+// 240 x 136: patches of five motions, with outliers in the forward field.
+inline VectorPair Patchwork() {
+  constexpr mv_t_ kMotions[] = {{0, 0}, {-6, 4}, {10, -6}, {-24, 12}, {40, 20}};
+  VectorPair pair = UniformMotion(17, 30);
+  pair.bwd.ForEach([&](int row, int col) {
+    const int k = row / 4 + 2 * (col / 5);
+    pair.bwd(row, col) = kMotions[k % 5];
+    pair.fwd(row, col) = Reversed(kMotions[(k + (row * col % 7 == 0)) % 5]);
+  });
+  return pair;
+}
+
+// Objects that move over a ground with the vector `ground`. So many percent of the vectors are wild: zero, a little
+// off, or anything from -128 to 127.
+inline VectorPair ObjectsWithOutliers(int rows, int cols, mv_t_ ground, int wild_percent, Random& random) {
+  VectorPair pair = UniformMotion(rows, cols, ground);
+  for (int object = 0; object < 12; ++object) {
+    const mv_t_ v = object % 4 == 0 ? mv_t_{} : Mv(random.Between(-40, 40), random.Between(-24, 24));
+    const int top = random.Between(0, rows - 1), left = random.Between(0, cols - 1);
+    for (auto [row, col] : Rectangle(top, top + rows / 6, left, left + cols / 6)) {
+      if (pair.bwd.Contains(row, col)) pair.bwd(row, col) = v;
+      if (pair.fwd.Contains(row + v.y / 8, col + v.x / 8)) pair.fwd(row + v.y / 8, col + v.x / 8) = Reversed(v);
+    }
+  }
+  for (Vectors* field : {&pair.bwd, &pair.fwd}) {
+    field->Fill([&](int row, int col) {
+      const mv_t_ v = (*field)(row, col);
+      if (random.Between(0, 99) >= wild_percent) return v;
+      const mv_t_ choices[] = {{},
+                               Mv(v.x + random.Between(-6, 6), v.y + random.Between(-6, 6)),
+                               Mv(random.Byte(), random.Byte()),
+                               Mv(random.Byte() < 128 ? -128 : 127, random.Byte() < 128 ? -128 : 127)};
+      return choices[random.Between(0, 3)];
+    });
+  }
+  return pair;
+}
+
+// What a SEBU_ kernel is given as its work area.
+struct WorkArea {
+  static constexpr uint32_t kSize = 16384;
+  static inline uint8_t bytes[kSize];
+};
+
+}  // namespace test
