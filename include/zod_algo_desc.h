@@ -129,6 +129,11 @@ ZOX_API int32_t zod_algo_mv_info_set_init(zod_algo_mv_t* field, const zod_algo_m
                                           uint32_t size);
 ZOX_API void zod_algo_mv_info_set_destroy(zod_algo_mv_t* field);
 
+// Which motion metadata comes with a pair. The vectors of a missing direction are the negated other ones.
+constexpr uint32_t kMvDirectionBoth = 0;
+constexpr uint32_t kMvDirectionForward = 1;
+constexpr uint32_t kMvDirectionBackward = 2;
+
 // The vectors of both directions, in a buffer of twice the size of one field (or set).
 struct zod_algo_mv_bidir_t {
   zod_algo_mv_t backward;  // where each block of the next frame was; second half of the buffer

@@ -24,22 +24,18 @@ class MvPostProcImpl;
 }
 using zod_algo_mv_post_proc_t = zod::algo::mv_post_proc::impl::MvPostProcImpl*;
 
-// Values of mv_dir. With any other, both directions come in.
-constexpr uint32_t kMvDirForwardOnly = 1;   // the backward vectors are the negated forward ones
-constexpr uint32_t kMvDirBackwardOnly = 2;  // the reverse
-
 struct zod_algo_mv_post_proc_usecase_params_t {
   zod_algo_mv_desc_t mv_desc;     // kMvFormat8, on the frame's grid of 8x8 blocks
   zod_algo_mv_desc_t info_desc;   // kInfoFormat, the same grid
   zod_algo_mv_desc_t info2_desc;  // kInfoFormatAux, the same grid
   zod_algo_img_desc_t img_desc;   // format 0, 256 x 128 to 1920 x 1920, the height a multiple of 8
-  uint32_t mv_dir;
-  uint32_t reserved;        // 0
-  uint32_t num_threads;     // 3 counts as 2; 0 and more than 6 as 6
-  uint32_t me_enable;       // improve the vectors by motion estimation
-  uint32_t hw_mvr_enable;   // allow the MVR engine
-  uint32_t full_search_me;  // there is no motion metadata: what mv_in holds is not read
-  uint32_t gpu_mbi;         // the motion metadata comes from a GPU
+  uint32_t mv_dir;                // a kMvDirection; any other value counts as both
+  uint32_t reserved;              // 0
+  uint32_t num_threads;           // 3 counts as 2; 0 and more than 6 as 6
+  uint32_t me_enable;             // improve the vectors by motion estimation
+  uint32_t hw_mvr_enable;         // allow the MVR engine
+  uint32_t full_search_me;        // there is no motion metadata: what mv_in holds is not read
+  uint32_t gpu_mbi;               // the motion metadata comes from a GPU
 };
 static_assert(sizeof(zod_algo_mv_post_proc_usecase_params_t) == 23 * sizeof(uint32_t));
 

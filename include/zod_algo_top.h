@@ -41,14 +41,9 @@ struct AlgoTop {
 
 }  // namespace zod::algo::top
 
-// Which motion metadata comes with a pair.
-constexpr uint32_t kMvDirectionBoth = 0;
-constexpr uint32_t kMvDirectionForward = 1;
-constexpr uint32_t kMvDirectionBackward = 2;
-
 struct zod_algo_top_usecase_params_t {
   zod_algo_img_desc_t img_desc;
-  uint32_t mv_direction;
+  uint32_t mv_direction;    // a kMvDirection
   zod_mbi_desc_t mbi_desc;  // its grid is that of all vector fields
   zod_mbi_desc_t mbi_low_res_desc;
   uint32_t num_threads;  // not 0; at most 6 are used

@@ -228,8 +228,8 @@ int32_t MvPostProcImpl::PrepareCtx(const zod_algo_resource_desc_t& resources, co
   c.gpu_mbi = usecase_.gpu_mbi != 0;
   c.has_mv_x2 = in.mv_in_x2 != nullptr;
   c.merge_2x_enable = (in.in_ctrl.feature_flags & kMcFeatureCamera) != 0;
-  c.mv_negate_dir = usecase_.mv_dir == kMvDirForwardOnly;
-  c.mv_negate_enable = c.mv_negate_dir || usecase_.mv_dir == kMvDirBackwardOnly;
+  c.mv_negate_dir = usecase_.mv_dir == kMvDirectionForward;
+  c.mv_negate_enable = c.mv_negate_dir || usecase_.mv_dir == kMvDirectionBackward;
   c.hw_mvr = in.hw_mvr;
   c.use_hw_mvr = in.hw_mvr != nullptr && hw_mvr_supported_ && usecase_.hw_mvr_enable != 0;
   MeSetConfigControls(c);

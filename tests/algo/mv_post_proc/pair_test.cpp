@@ -66,8 +66,8 @@ TEST_P(EveryForm, OneDirectionIsMadeOfTheOther) {
     uint32_t mv_dir;
     mv_t_ in[2];
     mv_t_ out[2];
-  } cases[] = {{kMvDirForwardOnly, {{0x5A, 0x5A}, {3, -2}}, {{-3, 2}, {3, -2}}},
-               {kMvDirBackwardOnly, {{-128, 5}, {0x5A, 0x5A}}, {{-128, 5}, {-128, -5}}}};
+  } cases[] = {{kMvDirectionForward, {{0x5A, 0x5A}, {3, -2}}, {{-3, 2}, {3, -2}}},
+               {kMvDirectionBackward, {{-128, 5}, {0x5A, 0x5A}}, {{-128, 5}, {-128, -5}}}};
   for (const auto& c : cases) {
     Rig rig({.form = GetParam(), .mv_dir = c.mv_dir});
     rig.FillVectors(c.in[BW], c.in[FW]);
