@@ -164,6 +164,16 @@ bool InternalDownscaleEnabled(const zod_driver_params_t& params, const zod_drive
   return IsHalfRes(usecase) && !input_is_half && !ExternalDownscaleEnabled(params, usecase);
 }
 
+bool AlgoReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase) {
+  return image_fmt_is_brel(usecase.in_fmt) || InternalDownscaleEnabled(params, usecase) ||
+         ExternalDownscaleEnabled(params, usecase);
+}
+
+bool FlowReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase) {
+  // At full resolution the optical flow reads 8-bit compressed frames itself.
+  return AlgoReadsLinearFrames(params, usecase) && (IsHalfRes(usecase) || Is10Bit(usecase.in_fmt));
+}
+
 bool InternalDownscaleEnabled(const ConfigurationContext& ctx) {
   return InternalDownscaleEnabled(ctx.params, ctx.usecase);
 }
@@ -218,7 +228,9 @@ int GetInCopyImageFmtDesc(const ConfigurationContext& ctx, const FrameDesc& fram
   if (ctx.half_res) {
     limits &= ctx.is_10bit || worst ? ctx.limits.breldma_app : ctx.limits.downscaler;
     if (ctx.scaling || worst) limits &= ctx.limits.super_res;
-  } else {
+  }
+  // A linear input of half the output's size is the processing frame as it is.
+  if (!ctx.half_res || !AlgoReadsLinearFrames(ctx.params, ctx.usecase)) {
     limits &= ctx.limits.optical_flow;
     if (image_fmt_is_brel(frame.fmt)) {
       limits &= ctx.limits.breldma_app;

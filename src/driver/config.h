@@ -29,6 +29,10 @@ bool InternalDownscaleEnabled(const zod_driver_params_t& params, const zod_drive
 // The host supplies them.
 bool ExternalDownscaleEnabled(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase);
 
+// The algorithm, or the optical flow, reads `in_linear_image` and not `in_copy_image`.
+bool AlgoReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase);
+bool FlowReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase);
+
 // The algorithm never sees such frames; where it would, it gets NV12.
 constexpr bool Is10Bit(image_fmt_t fmt) {
   return fmt == IMAGE_FMT_P010 || fmt == IMAGE_FMT_P010_BREL || fmt == IMAGE_FMT_TP10_BREL;

@@ -76,7 +76,7 @@ int GetOpticalFlowImgDesc(const ConfigurationContext& ctx, image_fmt_desc_t& out
   if (const int status = GetInLinearImageBatchConfig(ctx, /*worst=*/ctx.flexible, linear)) return status;
   if (!OpticalFlow::Supported()) return ZOX_OK;
 
-  image_fmt_desc_t source = ctx.half_res || ctx.is_10bit ? linear.fmt_desc : copy.fmt_desc;
+  image_fmt_desc_t source = FlowReadsLinearFrames(ctx.params, ctx.usecase) ? linear.fmt_desc : copy.fmt_desc;
   if (ctx.flexible) source = Larger(linear.fmt_desc, copy.fmt_desc);
   if (const int status = GetResAlignedImageFmtDesc(source, kAlgoBlockSize, kAlgoBlockSize, out)) {
     return ZOX_FAIL(status, "%s: Failed to get aligned image descriptor\n");
@@ -122,7 +122,7 @@ int GetSuperResUsecaseParams(const ConfigurationContext& ctx, super_res_open_par
 // The layout of the frames that the algorithm reads; for a worst case, of the largest that it may.
 int GetAlgoFrameFmtDesc(const ConfigurationContext& ctx, image_fmt_desc_t& out) {
   if (!ctx.flexible) {
-    const bool reads_copy = !image_fmt_is_brel(ctx.proc_frame.fmt) && !ctx.half_res;
+    const bool reads_copy = !AlgoReadsLinearFrames(ctx.params, ctx.usecase);
     ImageBatch::Desc batch;
     const int status = reads_copy ? GetInCopyImageBatchConfig(ctx, /*worst=*/false, batch)
                                   : GetInLinearImageBatchConfig(ctx, /*worst=*/false, batch);

@@ -163,13 +163,10 @@ int PipelineSequential::StartSet(const InParams& in) {
 int PipelineSequential::GetFrames(Frames& frames) const {
   const int cur = num_in_frames_ % kFramesInFlight;
   const auto pair_of = [cur](const ImageBatch& batch) { return FramePair{batch.Get(1 - cur), batch.Get(cur)}; };
-  const bool linear_in_use = image_fmt_is_brel(usecase_.in_fmt) || InternalDownscaleEnabled(params_, usecase_) ||
-                             ExternalDownscaleEnabled(params_, usecase_);
 
   frames.copy = pair_of(driver_data_->in_copy_image);
-  frames.linear = linear_in_use ? pair_of(driver_data_->in_linear_image) : frames.copy;
-  // The optical flow reads 8-bit compressed frames itself.
-  frames.flow = IsHalfRes(usecase_) || Is10Bit(usecase_.in_fmt) ? frames.linear : frames.copy;
+  frames.linear = AlgoReadsLinearFrames(params_, usecase_) ? pair_of(driver_data_->in_linear_image) : frames.copy;
+  frames.flow = FlowReadsLinearFrames(params_, usecase_) ? frames.linear : frames.copy;
   frames.output = IsScaling(usecase_) ? pair_of(driver_data_->in_upscaled_image) : frames.copy;
   if (!frames.copy.Complete() || !frames.linear.Complete() || !frames.output.Complete()) {
     return FailProcess(ZOX_FAILED, "%s: Got unexpected internal null frame\n");
@@ -182,12 +179,24 @@ int PipelineSequential::GetFrames(Frames& frames) const {
 }
 
 int PipelineSequential::ProcessEos(const Frames& frames, const GenerateZodOutputsParams& gen) {
+  if (num_in_frames_ == 1 && IsScaling(usecase_)) {
+    if (const int status = UpscaleOnlyFrame(frames)) return FailProcess(status, "%s: Failed to run algo top\n");
+  }
   if (num_in_frames_ != 0) {
     const InterpInParams interp = GetInterpInParams(frames.output, frames.mc_config);
     const int status = params_.fint_supported ? ProcessOutputsEosFint(interp, gen) : GenerateZodOutputsEos(interp, gen);
     if (status != ZOX_OK) return FailProcess(status, "%s: Failed to process EOS outputs\n");
   }
   return Reset();
+}
+
+// Inputs are upscaled along with their first interval, and a stream of one frame has none.
+int PipelineSequential::UpscaleOnlyFrame(const Frames& frames) {
+  if (modules_->algo_top() == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: AlgoTop module is inactive\n");
+  AlgoTopParams algo = GetAlgoTopParams(frames, /*mbi=*/{});
+  algo.in.dyn_ctrls.interp_bypass = 1;
+  algo.in.scaling_in.frame_cur = algo.scaling_out.frame_cur = nullptr;
+  return RunAlgoTop(*modules_->algo_top(), algo.in, /*interp_start_idx=*/0, /*num_interp=*/0, {}, {}, algo.scaling_out);
 }
 
 int PipelineSequential::PrepareInput(const InParams& in, const Frames& frames) {

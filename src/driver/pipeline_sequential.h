@@ -72,6 +72,7 @@ class PipelineSequential final : public PipelineIntf {
   int ProcessBatch(const InParams& in, const Frames& frames, const GenerateZodOutputsParams& gen);
   void FinishBatch();
 
+  int UpscaleOnlyFrame(const Frames& frames);
   int MakeLinearFrame(const InParams& in, const image_t& copy, image_t& linear);
   int Decode(const image_t& brel, image_t& linear);
   int ProcessDownScale(const image_t& src, image_t& dst);

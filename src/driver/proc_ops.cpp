@@ -128,6 +128,9 @@ int TranslateDownScaleImage(const image_t* src, image_t* dst, BreldmaApp* app, c
   FrameView src_luma;
   FrameView dst_luma;
   if (const int status = InitLumaPair(__func__, *src, src_luma, *dst, dst_luma)) return status;
+  // The host may give NV12 for an NV21 stream: their luma planes are the same thing under two names.
+  image_fmt_t& src_fmt = src_luma->image.fmt_desc.fmt;
+  if (src_fmt == IMAGE_FMT_NV12_Y && dst_luma->image.fmt_desc.fmt == IMAGE_FMT_NV21_Y) src_fmt = IMAGE_FMT_NV21_Y;
   return TranslateImage(src_luma->image, dst_luma->image, app, opts);
 }
 
