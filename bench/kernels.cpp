@@ -8,7 +8,7 @@
 
 namespace {
 
-using test::plain::Vectors;
+using test::Vectors;
 
 constexpr int kWidth = 1920, kHeight = 1080;
 constexpr int kCols = kWidth / 8, kRows = kHeight / 8;
@@ -57,7 +57,7 @@ void ReportLoaders() {
   const zod_mbi_desc_t desc = {.width = kCols, .height = kRows};
   const test::Field<uint32_t> records(kRows + 1, kCols);
   const auto report = [&](const char* name, auto loader) {
-    ReportFieldKernel(name, [&] { loader(&records.at(0, 0), &desc, &set, 1, 1); });
+    ReportFieldKernel(name, [&] { loader(&records(0, 0), &desc, &set, 1, 1); });
   };
   report("SEBU_load_mvecs_binary_DRUSK3", SEBU_load_mvecs_binary_DRUSK3);
   report("SEBU_load_mvecs_binary_DRUSK2", SEBU_load_mvecs_binary_DRUSK2);

@@ -1,4 +1,4 @@
-// Per-block fields and luma planes that own their memory, and the vector fields that tests and benchmarks share.
+// Luma planes that own their memory, and the pairs of vector fields that tests and benchmarks share.
 // All count as staged, so that both forms of a kernel take them.
 #pragma once
 
@@ -8,73 +8,12 @@
 #include <vector>
 
 #include "support/buffers.h"
-#include "support/hashes.h"
+#include "support/fields.h"
 #include "zod_mc_config.h"
 #include "zod_mv.h"
 
 namespace test {
 
-template <class T>
-class Field {
- public:
-  Field() = default;
-  Field(int rows, int cols, T fill = {}) : rows(rows), cols(cols), elements_(rows * kMvRowElements, fill) {}
-
-  T& operator()(int row, int col) { return elements_[row * kMvRowElements + col]; }
-  const T& operator()(int row, int col) const { return elements_[row * kMvRowElements + col]; }
-  bool Contains(int row, int col) const { return row >= 0 && row < rows && col >= 0 && col < cols; }
-  const T& Nearest(int row, int col) const {
-    return (*this)(std::clamp(row, 0, rows - 1), std::clamp(col, 0, cols - 1));
-  }
-
-  MvArrDesc_s* desc() {
-    desc_ = {elements_.data(), nullptr, staged, static_cast<int16_t>(rows), static_cast<int16_t>(cols)};
-    return &desc_;
-  }
-
-  template <class Visit>
-  void ForEach(Visit visit) const {
-    for (int row = 0; row < rows; ++row) {
-      for (int col = 0; col < cols; ++col) visit(row, col);
-    }
-  }
-
-  template <class Make>
-  void Fill(Make make) {
-    ForEach([&](int row, int col) { (*this)(row, col) = make(row, col); });
-  }
-
-  // {row, column} of the blocks whose element satisfies `wanted`, row by row.
-  template <class Wanted>
-  std::vector<std::pair<int, int>> Where(Wanted wanted) const {
-    std::vector<std::pair<int, int>> blocks;
-    ForEach([&](int row, int col) {
-      if (wanted((*this)(row, col))) blocks.emplace_back(row, col);
-    });
-    return blocks;
-  }
-  auto WithBits(unsigned bits) const {
-    return Where([&](T word) { return (word & bits) != 0; });
-  }
-
-  uint32_t Hash() const { return Fnv1a(elements_.data(), sizeof(T) * kMvRowElements, sizeof(T) * cols, rows); }
-
-  // Also compares what lies behind the last column.
-  bool operator==(const Field& other) const {
-    return elements_.size() == other.elements_.size() &&
-           std::memcmp(elements_.data(), other.elements_.data(), sizeof(T) * elements_.size()) == 0;
-  }
-
-  int rows = 0;
-  int cols = 0;
-  uint8_t staged = 1;
-
- private:
-  std::vector<T> elements_;
-  MvArrDesc_s desc_ = {};
-};
-
-using Vectors = Field<mv_t_>;
 using Words = Field<uint16_t>;
 using Blocks = std::vector<std::pair<int, int>>;
 
@@ -87,7 +26,6 @@ inline Blocks Rectangle(int top, int bottom, int left, int right) {
   return blocks;
 }
 
-inline mv_t_ Mv(int x, int y) { return {static_cast<int8_t>(x), static_cast<int8_t>(y)}; }
 inline mv_t_ Reversed(mv_t_ v) { return Mv(-v.x, -v.y); }
 
 // Without any padding, so that the address sanitizer sees a read outside.

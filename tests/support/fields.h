@@ -1,12 +1,17 @@
 // Per-block fields with known contents, in the shape of the algorithm's arrays.
 //
-//   test::Field<mv_t_> vectors(rows, cols, test::PanVectors(8, -4));
+//   test::Vectors vectors(rows, cols, test::PanVectors(8, -4));
 //   SEBU_clip_mvy(vectors.desc(), 63);
 #pragma once
 
+#include <algorithm>
+#include <cstring>
 #include <functional>
+#include <utility>
+#include <vector>
 
 #include "support/buffers.h"
+#include "support/hashes.h"
 #include "zod_mv.h"
 
 namespace test {
@@ -15,48 +20,82 @@ namespace test {
 template <class T>
 using FieldMaker = std::function<T(int row, int col)>;
 
-// Owns exactly its rows, each of 256 elements.
+// Owns exactly its rows, each of 256 elements. It counts as staged, so that both forms of a kernel take it.
 template <class T>
 class Field {
  public:
-  Field(int rows, int cols, uint8_t fill = 0)
-      : bytes_(sizeof(T) * kMvRowElements * rows, fill),
-        desc_{.data = bytes_.data(), .rows = static_cast<int16_t>(rows), .cols = static_cast<int16_t>(cols)} {}
+  Field() = default;
+  Field(int rows, int cols, T fill = {}) : rows(rows), cols(cols), elements_(rows * kMvRowElements, fill) {}
   Field(int rows, int cols, const FieldMaker<T>& make) : Field(rows, cols) { Fill(make); }
 
-  void Fill(const FieldMaker<T>& make) {
-    for (int row = 0; row < rows(); ++row) {
-      for (int col = 0; col < cols(); ++col) at(row, col) = make(row, col);
+  T& operator()(int row, int col) { return elements_[row * kMvRowElements + col]; }
+  const T& operator()(int row, int col) const { return elements_[row * kMvRowElements + col]; }
+  bool Contains(int row, int col) const { return row >= 0 && row < rows && col >= 0 && col < cols; }
+  const T& Nearest(int row, int col) const {
+    return (*this)(std::clamp(row, 0, rows - 1), std::clamp(col, 0, cols - 1));
+  }
+
+  // Descriptors know no const: kernels that only read take the same kind.
+  MvArrDesc_s* desc() const {
+    desc_ = {const_cast<T*>(elements_.data()), nullptr, staged, static_cast<int16_t>(rows), static_cast<int16_t>(cols)};
+    return &desc_;
+  }
+
+  template <class Visit>
+  void ForEach(Visit visit) const {
+    for (int row = 0; row < rows; ++row) {
+      for (int col = 0; col < cols; ++col) visit(row, col);
     }
   }
 
-  int rows() const { return desc_.rows; }
-  int cols() const { return desc_.cols; }
-  T& at(int row, int col) const { return desc_.at<T>(row, col); }
-  MvArrDesc_s* desc() { return &desc_; }
-  const MvArrDesc_s* desc() const { return &desc_; }
-
-  // What lies behind the columns counts, too.
-  bool operator==(const Field& other) const {
-    return bytes_.size() == other.bytes_.size() && std::memcmp(bytes_.data(), other.bytes_.data(), bytes_.size()) == 0;
+  template <class Make>
+  void Fill(Make make) {
+    ForEach([&](int row, int col) { (*this)(row, col) = make(row, col); });
   }
 
+  // {row, column} of the blocks whose element satisfies `wanted`, row by row.
+  template <class Wanted>
+  std::vector<std::pair<int, int>> Where(Wanted wanted) const {
+    std::vector<std::pair<int, int>> blocks;
+    ForEach([&](int row, int col) {
+      if (wanted((*this)(row, col))) blocks.emplace_back(row, col);
+    });
+    return blocks;
+  }
+  auto WithBits(unsigned bits) const {
+    return Where([&](T word) { return (word & bits) != 0; });
+  }
+
+  uint32_t Hash() const { return Fnv1a(elements_.data(), sizeof(T) * kMvRowElements, sizeof(T) * cols, rows); }
+
+  // Also compares what lies behind the last column.
+  bool operator==(const Field& other) const {
+    return elements_.size() == other.elements_.size() &&
+           std::memcmp(elements_.data(), other.elements_.data(), sizeof(T) * elements_.size()) == 0;
+  }
+
+  int rows = 0;
+  int cols = 0;
+  uint8_t staged = 1;
+
  private:
-  Buffer bytes_;
-  MvArrDesc_s desc_;
+  std::vector<T> elements_;
+  mutable MvArrDesc_s desc_ = {};
 };
 
+using Vectors = Field<mv_t_>;
+
 // Also makes the two bytes of a map's block.
-constexpr mv_t_ Vector(int x, int y) { return {static_cast<int8_t>(x), static_cast<int8_t>(y)}; }
+inline mv_t_ Mv(int x, int y) { return {static_cast<int8_t>(x), static_cast<int8_t>(y)}; }
 
 inline FieldMaker<mv_t_> PanVectors(int x, int y) {
-  return [=](int, int) { return Vector(x, y); };
+  return [=](int, int) { return Mv(x, y); };
 }
 
 // (x, y) in the size x size blocks from (top, left) on; zero around them.
 inline FieldMaker<mv_t_> SquareVectors(int top, int left, int size, int x, int y) {
   return [=](int row, int col) {
-    return row >= top && row < top + size && col >= left && col < left + size ? Vector(x, y) : mv_t_{};
+    return row >= top && row < top + size && col >= left && col < left + size ? Mv(x, y) : mv_t_{};
   };
 }
 
@@ -67,7 +106,7 @@ inline FieldMaker<mv_t_> RandomVectors(uint32_t seed, int limit, int region_rows
     const uint32_t scattered = place * 2654435761u;
     Random random((scattered ^ scattered >> 15) * 2246822519u);
     const int x = random.Between(-limit, limit);
-    return Vector(x, random.Between(-limit, limit));
+    return Mv(x, random.Between(-limit, limit));
   };
 }
 

@@ -126,13 +126,13 @@ TEST_F(KnownPlane, ABadQuotaIsLoggedAndWritesNothing) {
 }
 
 TEST_F(KnownPlane, HasKnownStatistics) {
-  const Field<BlockStats> stats(4, 8, 0x77);
+  Field<BlockStats> stats(4, 8, BlockStats{.other_stages = {0x77, 0x77, 0x77, 0x77, 0x77}});
   zod::algo::ComputeBlockStats(plane.buf()->luma, *plane.dim(), *stats.desc(), {0, 4});
   const auto row_start = [&](int row) {
     Line values(8);
     for (int col = 0; col < 4; ++col) {
-      values[2 * col] = stats.at(row, col).deviation;
-      values[2 * col + 1] = stats.at(row, col).mean;
+      values[2 * col] = stats(row, col).deviation;
+      values[2 * col + 1] = stats(row, col).mean;
     }
     return values;
   };
@@ -149,8 +149,8 @@ TEST_F(KnownPlane, HasKnownStatistics) {
   // The frame has a block row more than the array; the last column and row are partly outside it.
   zod::algo::ClearOuterBlockStats({.width = 62, .height = 30, .block_rows = 6}, *stats.desc());
   EXPECT_EQ(row_start(3), Line(8, 0));
-  EXPECT_EQ((Line{stats.at(0, 7).mean, stats.at(0, 7).deviation, stats.at(0, 1).mean}), (Line{0, 0, 133}));
-  EXPECT_EQ(Line(stats.at(3, 0).other_stages, stats.at(3, 0).other_stages + 5), Line(5, 0x77));
+  EXPECT_EQ((Line{stats(0, 7).mean, stats(0, 7).deviation, stats(0, 1).mean}), (Line{0, 0, 133}));
+  EXPECT_EQ(Line(stats(3, 0).other_stages, stats(3, 0).other_stages + 5), Line(5, 0x77));
 }
 
 TEST_F(KnownPlane, HasKnownMetrics) {

@@ -8,8 +8,6 @@
 namespace test {
 namespace {
 
-using plain::Vectors;
-
 // With -128 among the components.
 const FieldMaker<mv_t_> kAnyVectors = RandomVectors(1, 128);
 
@@ -23,10 +21,10 @@ TEST(MvKernels, ClipKnownVectors) {
                 {20, 5, {100, 40}, {32, 12}}, {0, 0, {-20, -3}, {-20, -3}}};
   for (auto clip : {ClipMVs, SEBU_ClipMVs_border}) {
     for (const auto& c : kCases) {
-      const Vectors field(135, 240);
-      field.at(c.row, c.col) = c.given;
+      Vectors field(135, 240);
+      field(c.row, c.col) = c.given;
       clip(field.desc(), 1920, 1080, &box);
-      EXPECT_EQ(field.at(c.row, c.col), c.clipped) << c.row << ", " << c.col;
+      EXPECT_EQ(field(c.row, c.col), c.clipped) << c.row << ", " << c.col;
     }
   }
 }
@@ -35,8 +33,8 @@ TEST(MvKernels, ClipLikeThePlainForm) {
   for (const black_border_coords_t& box :
        {black_border_coords_t{0, 359, 0, 599}, {43, 300, 77, 500}, {184, 183, 0, 599}}) {
     for (auto clip : {ClipMVs, SEBU_ClipMVs_border}) {
-      const Vectors field(45, 75, kAnyVectors);
-      const Vectors wanted(45, 75, plain::Clipped(field, 600, 360, box));
+      Vectors field(45, 75, kAnyVectors);
+      Vectors wanted(45, 75, plain::Clipped(field, 600, 360, box));
       clip(field.desc(), 600, 360, &box);
       EXPECT_TRUE(field == wanted) << box.top;
     }
@@ -45,14 +43,14 @@ TEST(MvKernels, ClipLikeThePlainForm) {
 
 TEST(MvKernels, TheTwoClipsDifferAtTheRightEnd) {
   const black_border_coords_t box = {40, 79, 0, 131};
-  const Vectors by_reference(16, 17, 9), by_vector(16, 17, 9);
+  Vectors by_reference(16, 17, Mv(9, 9)), by_vector(16, 17, Mv(9, 9));
   ClipMVs(by_reference.desc(), 132, 128, &box);
   SEBU_ClipMVs_border(by_vector.desc(), 132, 128, &box);
-  EXPECT_EQ(by_reference.at(5, 16), Vector(9, 9));
-  EXPECT_EQ(by_vector.at(5, 16), Vector(9, 0));
-  EXPECT_EQ(by_reference.at(5, 63), Vector(9, 9));
-  EXPECT_EQ(by_vector.at(5, 63), Vector(0, 0));
-  EXPECT_EQ(by_vector.at(5, 64), Vector(9, 9));
+  EXPECT_EQ(by_reference(5, 16), Mv(9, 9));
+  EXPECT_EQ(by_vector(5, 16), Mv(9, 0));
+  EXPECT_EQ(by_reference(5, 63), Mv(9, 9));
+  EXPECT_EQ(by_vector(5, 63), Mv(0, 0));
+  EXPECT_EQ(by_vector(5, 64), Mv(9, 9));
 }
 
 TEST(MvKernels, KnownVectorsGiveWayToHalfResolution) {
@@ -61,10 +59,10 @@ TEST(MvKernels, KnownVectorsGiveWayToHalfResolution) {
                              {{-5, 6}, {-3, 5}, {-6, 10}},
                              {{100, 0}, {-70, 65}, {-127, 127}}};
   for (const auto& [given, half_vector, result] : kCases) {
-    const Vectors backward(2, 2, PanVectors(given.x, given.y)), forward(2, 2, PanVectors(given.x, given.y));
-    const Vectors half(1, 1, PanVectors(half_vector.x, half_vector.y));
+    Vectors backward(2, 2, PanVectors(given.x, given.y)), forward(2, 2, PanVectors(given.x, given.y));
+    Vectors half(1, 1, PanVectors(half_vector.x, half_vector.y));
     MV_2x_into_1x(backward.desc(), half.desc(), forward.desc(), half.desc(), 4);
-    EXPECT_EQ(backward.at(1, 1), result);
+    EXPECT_EQ(backward(1, 1), result);
     EXPECT_TRUE(forward == backward);
   }
 }
@@ -72,8 +70,8 @@ TEST(MvKernels, KnownVectorsGiveWayToHalfResolution) {
 TEST(MvKernels, AgreeLikeThePlainFormInAnyBands) {
   for (int rows : {8, 17}) {
     for (int bands = 1; bands <= 6; ++bands) {
-      const Vectors full(rows, 139, kAnyVectors), half((rows + 1) / 2, 70, RandomVectors(2, 128));
-      const Vectors wanted(rows, 139, plain::Agreed(full, half, 200));
+      Vectors full(rows, 139, kAnyVectors), half((rows + 1) / 2, 70, RandomVectors(2, 128));
+      Vectors wanted(rows, 139, plain::Agreed(full, half, 200));
       for (int quota = 1; quota <= bands; ++quota)
         EXPECT_EQ(SEBU_MV_2x_into_1x(full.desc(), half.desc(), 200, quota, bands), 0);
       EXPECT_TRUE(full == wanted) << rows << " rows in " << bands;
@@ -82,10 +80,10 @@ TEST(MvKernels, AgreeLikeThePlainFormInAnyBands) {
 }
 
 TEST(MvKernels, NegateEitherWay) {
-  const Vectors field(9, 100, kAnyVectors), a(9, 100), b(9, 100);
-  field.at(0, 0) = {-128, 5};
+  Vectors field(9, 100, kAnyVectors), a(9, 100), b(9, 100);
+  field(0, 0) = {-128, 5};
   MV_dir_negate(a.desc(), field.desc(), 1);
-  EXPECT_EQ(a.at(0, 0), Vector(-128, -5));
+  EXPECT_EQ(a(0, 0), Mv(-128, -5));
   EXPECT_TRUE(a == Vectors(9, 100, plain::Negated(field)));
 
   EXPECT_EQ(SEBU_MV_dir_negate(field.desc(), b.desc(), 0, 0, 4), 0);
@@ -97,7 +95,7 @@ TEST(MvKernels, NegateEitherWay) {
 TEST(MvKernels, LimitY) {
   for (auto limit_y : {clip_mvy, SEBU_clip_mvy}) {
     for (int limit : {-4, 63, 300}) {
-      const Vectors field(9, 100, kAnyVectors), wanted(9, 100, plain::LimitedInY(field, std::max(limit, 0)));
+      Vectors field(9, 100, kAnyVectors), wanted(9, 100, plain::LimitedInY(field, std::max(limit, 0)));
       EXPECT_EQ(limit_y(field.desc(), limit), 0);
       EXPECT_TRUE(field == wanted) << limit;
     }
@@ -105,37 +103,37 @@ TEST(MvKernels, LimitY) {
 }
 
 TEST(MvKernels, WidenAndNarrowWithZerosAroundTheSource) {
-  const Vectors field(5, 70, kAnyVectors);
+  Vectors field(5, 70, kAnyVectors);
   for (auto widen : {MVtoMV16, SEBU_MVtoMV16}) {
-    const Field<mv16_t_> wide(6, 72, 0x11);
+    Field<mv16_t_> wide(6, 72, mv16_t_{9, 9});
     EXPECT_EQ(widen(field.desc(), wide.desc()), 0);
     EXPECT_EQ(assertMV(wide.desc()), 0);
-    EXPECT_EQ(wide.at(4, 69).y, field.at(4, 69).y);
-    EXPECT_EQ(wide.at(4, 70).x | wide.at(5, 0).x, 0);
+    EXPECT_EQ(wide(4, 69).y, field(4, 69).y);
+    EXPECT_EQ(wide(4, 70).x | wide(5, 0).x, 0);
 
-    wide.at(0, 0) = {300, -1};
+    wide(0, 0) = {300, -1};
     LogCapture log;
     EXPECT_EQ(assertMV(wide.desc()), -1);
     EXPECT_EQ(log.Text(), "assertMV Error: MV16.x out of range!\n");
     for (auto narrow : {MV16toMV, SEBU_MV16toMV}) {
-      const Vectors back(7, 80, 0x11);
+      Vectors back(7, 80, Mv(9, 9));
       EXPECT_EQ(narrow(wide.desc(), back.desc()), 0);
-      EXPECT_EQ(back.at(0, 0), Vector(44, -1));
-      EXPECT_EQ(back.at(4, 69), field.at(4, 69));
-      EXPECT_EQ(back.at(4, 79), Vector(0, 0));
-      EXPECT_EQ(back.at(6, 0), narrow == MV16toMV ? Vector(0, 0) : Vector(0x11, 0x11));
+      EXPECT_EQ(back(0, 0), Mv(44, -1));
+      EXPECT_EQ(back(4, 69), field(4, 69));
+      EXPECT_EQ(back(4, 79), Mv(0, 0));
+      EXPECT_EQ(back(6, 0), narrow == MV16toMV ? Mv(0, 0) : Mv(9, 9));
     }
   }
 }
 
 TEST(MvKernels, MedianLikeThePlainForm) {
-  const Vectors fine(14, 240, kAnyVectors), coarse(4, 60);
+  Vectors fine(14, 240, kAnyVectors), coarse(4, 60);
   CalculateBlockMedianx2x4_sebu(fine.desc()->data, nullptr, coarse.desc()->data, 0, 14, 60, 4, 256, 1);
   EXPECT_TRUE(coarse == Vectors(4, 60, plain::Medians(fine)));
 }
 
 TEST(MvKernels, RefuseBadArgumentsAndWriteNothing) {
-  const Vectors field(8, 16, kAnyVectors), other(8, 16);
+  Vectors field(8, 16, kAnyVectors), other(8, 16);
   LogCapture log;
   EXPECT_EQ(MVtoMV16(field.desc(), nullptr), -1);
   EXPECT_EQ(log.Text(), "MVtoMV16 Error: NULL params!\n");

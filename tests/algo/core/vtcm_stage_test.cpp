@@ -23,7 +23,8 @@ class Staging : public testing::Test {
 };
 
 TEST_F(Staging, AnArrayGoesInAndComesBackChanged) {
-  Field<mv_t_> field(3, 16, PanVectors(1, 2));
+  Vectors field(3, 16, PanVectors(1, 2));
+  field.staged = 0;
   MvArrDesc_s* desc = field.desc();
   mv_t_* const home = desc->row<mv_t_>(0);
   EXPECT_EQ(VtcmUnloadMv(&heap, desc), 1);
@@ -32,15 +33,15 @@ TEST_F(Staging, AnArrayGoesInAndComesBackChanged) {
   ASSERT_EQ(VtcmLoadMv(&heap, desc, 1), 0);
   EXPECT_EQ(Used(), 1536u);
   EXPECT_TRUE(desc->data == fast_memory.data() && desc->alternate == home && desc->staged);
-  EXPECT_EQ(field.at(2, 15), Vector(1, 2));
+  EXPECT_EQ(desc->at<mv_t_>(2, 15), Mv(1, 2));
 
-  field.at(0, 0) = {3, 4};
+  desc->at<mv_t_>(0, 0) = {3, 4};
   EXPECT_EQ(VtcmSaveMv(&heap, desc), 0);
-  EXPECT_EQ(home[0], Vector(3, 4));
-  field.at(2, 255) = {5, 6};
+  EXPECT_EQ(home[0], Mv(3, 4));
+  desc->at<mv_t_>(2, 255) = {5, 6};
   EXPECT_EQ(VtcmUnloadMv(&heap, desc), 0);
   EXPECT_TRUE(desc->data == home && desc->alternate == nullptr && !desc->staged);
-  EXPECT_EQ(field.at(2, 255), Vector(5, 6));
+  EXPECT_EQ(field(2, 255), Mv(5, 6));
   EXPECT_EQ(Used(), 0u);
 }
 
@@ -51,11 +52,11 @@ TEST_F(Staging, AllocatesZeroedBlocksAndCopies) {
   EXPECT_EQ(VtcmFreeDruskStats(&heap, &stats), 0);
   EXPECT_EQ(stats.alternate, nullptr);
 
-  const Field<uint16_t> info(4, 20, 7);
+  Field<uint16_t> info(4, 20, 7);
   MvArrDesc_s copy = {};
   EXPECT_EQ(VtcmAllocCopyInfo(&heap, &copy, info.desc(), 0), fast_memory.address());
   EXPECT_TRUE(copy.data == copy.alternate && copy.rows == 4 && copy.cols == 20 && !copy.staged);
-  EXPECT_EQ(copy.at<uint16_t>(3, 19), 0x0707);
+  EXPECT_EQ(copy.at<uint16_t>(3, 19), 7);
 }
 
 TEST_F(Staging, ALumaPlaneTakesItsVisibleRows) {
@@ -71,12 +72,12 @@ TEST_F(Staging, ALumaPlaneTakesItsVisibleRows) {
 }
 
 TEST_F(Staging, AnArrayThatDoesNotFitStaysWhereItIs) {
-  Field<mv_t_> field(135, 240);
-  const void* home = field.desc()->data;
+  mv_t_ home;
+  MvArrDesc_s field = {.data = &home, .rows = 135, .cols = 240};
   LogCapture log;
-  EXPECT_EQ(VtcmLoadMv(&heap, field.desc(), 1), 1);
+  EXPECT_EQ(VtcmLoadMv(&heap, &field, 1), 1);
   EXPECT_TRUE(log.Contains("VtcmAllocMv Error: Heap allocation size=69120 faild!\n")) << log.Text();
-  EXPECT_TRUE(field.desc()->data == home && !field.desc()->staged);
+  EXPECT_TRUE(field.data == &home && !field.staged);
 }
 
 }  // namespace

@@ -21,9 +21,9 @@ struct InterpCase {
         next(width, height),
         out(width, height, kUnwritten),
         backward(zox::DivUp(height, 8), std::min(zox::DivUp(width, 8), kMvRowElements)),
-        forward(backward.rows(), backward.cols()),
-        blend(backward.rows(), backward.cols(), PanVectors(32, 32)),
-        fallback(backward.rows(), backward.cols()),
+        forward(backward.rows, backward.cols),
+        blend(backward.rows, backward.cols, PanVectors(32, 32)),
+        fallback(backward.rows, backward.cols),
         box{0, height - 1, 0, width - 1},
         outer_box(box) {
     config.fallback.EN_FB = 1;
@@ -39,9 +39,9 @@ struct InterpCase {
     Random random(seed);
     blend.Fill([&](int, int) {
       const int weight = random.Between(0, 3) == 0 ? random.Between(0, 64) : 32;
-      return Vector(weight, 64 - weight);
+      return Mv(weight, 64 - weight);
     });
-    fallback.Fill([&](int row, int) { return Vector(row % 4 == 1 ? random.Between(0, 64) : 0, random.Byte()); });
+    fallback.Fill([&](int row, int) { return Mv(row % 4 == 1 ? random.Between(0, 64) : 0, random.Byte()); });
   }
 
   zod_algo_mv_desc_t Grid() const {
@@ -53,7 +53,7 @@ struct InterpCase {
   }
 
   zod_algo_mv_interp_out_t Motion() const {
-    const auto record = [&](const Field<mv_t_>& field) {
+    const auto record = [&](const Vectors& field) {
       return zod_algo_mv_t{.arrays = {.level = {*field.desc()}}, .desc = Grid()};
     };
     return {.left_equiv = left_equiv,
@@ -67,7 +67,7 @@ struct InterpCase {
   }
 
   AlgoFrame prev, next, out;
-  Field<mv_t_> backward, forward, blend, fallback;
+  Vectors backward, forward, blend, fallback;
   black_border_coords_t box, outer_box;
   McConfig config = {};
   int t = 128;

@@ -34,7 +34,7 @@ class Composed : public testing::Test {
 
   Composed() {
     given.Randomise(7, 30, 2, 2);
-    given.blend.at(0, 4) = given.blend.at(0, 5) = {};
+    given.blend(0, 4) = given.blend(0, 5) = {};
     given.t_lfb = 70;
     given.config.interp.grad_gain = 1;
     given.t = sides[1].scale;
@@ -167,7 +167,7 @@ TEST(InterpKernels, LineKernelFillsItsSlotsByTheEdgeType) {
   AlgoFrame frame(256, 128);
   frame.FillLuma([](int, int y) { return 4 * y + 100; });
   const auto first_lines = [&](auto kernel, int vector_y) {
-    const Field<mv_t_> vectors(16, 32, PanVectors(0, vector_y));
+    const Vectors vectors(16, 32, PanVectors(0, vector_y));
     Strip slots;
     kernel(frame.buf()->luma, 256, 128, 256, 1, 2, 32, vectors.desc(), 156, kLumaWindowTable.data(), slots.data(),
            nullptr, nullptr, nullptr);
@@ -190,7 +190,7 @@ TEST(InterpKernels, GradientOfAStep) {
 }
 
 TEST(InterpKernels, AMapReachesABlocksValueAtItsLowerRightCorner) {
-  const Field<mv_t_> map(16, 32, SquareVectors(5, 5, 1, 64, 0));
+  const Vectors map(16, 32, SquareVectors(5, 5, 1, 64, 0));
   uint8_t of_next[64], of_prev[64], factors[64];
   interpolate_blend_weights(map.desc(), map.desc(), 5, 5, of_next, of_prev, factors);
   EXPECT_EQ(Samples(of_next + 32, 8), (Line{0, 4, 8, 12, 16, 20, 24, 28}));

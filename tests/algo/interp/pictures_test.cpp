@@ -26,8 +26,8 @@ InterpCase BusyCase() {
   given.next.FillLuma([](int x, int y) { return 5 * x + 11 * y + (x * y >> 3) + 60; });
   given.prev.FillChroma([](int x, int y) { return 3 * x + 17 * y + 9; });
   given.next.FillChroma([](int x, int y) { return 9 * x + 5 * y + 100; });
-  given.blend.Fill([](int r, int c) { return Vector((7 * r + 11 * c) % 65, 64 - (7 * r + 11 * c) % 65); });
-  given.fallback.Fill([](int r, int c) { return Vector((r + c) % 5 == 0 ? r * c % 65 : 0, 0); });
+  given.blend.Fill([](int r, int c) { return Mv((7 * r + 11 * c) % 65, 64 - (7 * r + 11 * c) % 65); });
+  given.fallback.Fill([](int r, int c) { return Mv((r + c) % 5 == 0 ? r * c % 65 : 0, 0); });
   given.t = 100;
   return given;
 }
@@ -45,8 +45,8 @@ TEST_P(Drawn, WholeArithmeticHasItsFingerprint) {
   InterpCase given = BusyCase();
   for (int r = 2; r < 14; ++r) {
     for (int c = 2; c < 30; ++c) {
-      given.backward.at(r, c) = Vector((3 * r + 5 * c) % 15 - 7, (5 * r + 3 * c) % 13 - 6);
-      given.forward.at(r, c) = Vector((5 * r + 2 * c) % 15 - 7, (2 * r + 7 * c) % 13 - 6);
+      given.backward(r, c) = Mv((3 * r + 5 * c) % 15 - 7, (5 * r + 3 * c) % 13 - 6);
+      given.forward(r, c) = Mv((5 * r + 2 * c) % 15 - 7, (2 * r + 7 * c) % 13 - 6);
     }
   }
   LogCapture log;
@@ -75,7 +75,7 @@ TEST_P(Drawn, EqualsThePlainForm) {
   for (const Case& c : kCases) {
     InterpCase given(c.width, c.height);
     given.Randomise(seed += 2, c.limit, c.region_rows, c.region_cols);
-    for (int row : {0, 1, 5, 6}) given.blend.at(row, 0) = given.blend.at(row, 8) = given.blend.at(row, 9) = {};
+    for (int row : {0, 1, 5, 6}) given.blend(row, 0) = given.blend(row, 8) = given.blend(row, 9) = {};
     given.t = c.t;
     given.t_lfb = 256 - c.t;
     given.config.interp.weight_gain = c.weight_gain;
@@ -92,8 +92,8 @@ TEST_P(Drawn, PanIsShiftedByThePhase) {
   given.prev.FillRandom(1);
   given.next.FillLuma([&](int x, int y) { return given.prev.luma(std::max(x - 8, 0), y); });
   given.next.FillChroma([&](int x, int y) { return given.prev.chroma(std::max(x - 8, 0), y); });
-  given.forward.Fill([](int, int c) { return Vector(c < 2 ? 0 : 8, 0); });
-  given.backward.Fill([](int, int c) { return Vector(c < 62 ? -8 : 0, 0); });
+  given.forward.Fill([](int, int c) { return Mv(c < 2 ? 0 : 8, 0); });
+  given.backward.Fill([](int, int c) { return Mv(c < 62 ? -8 : 0, 0); });
   for (int t : {64, 128, 192}) {
     given.t = t;
     Draw(given);
@@ -118,7 +118,7 @@ TEST_P(Drawn, AVectorFadesIntoItsNeighbours) {
   InterpCase given(256, 128);
   given.next.FillLuma([](int x, int) { return x; });
   given.blend.Fill(PanVectors(64, 0));
-  given.backward.at(5, 5) = Vector(-16, 0);
+  given.backward(5, 5) = Mv(-16, 0);
   Draw(given);
   EXPECT_EQ(Samples(&given.out.luma(34, 44), 21),
             (Line{34, 35, 37, 38, 39, 40, 42, 43, 44, 45, 46, 47, 48, 49, 50, 50, 51, 52, 53, 53, 54}));
@@ -239,9 +239,8 @@ TEST_P(Drawn, RefusesAFrameWiderThanItsStrips) {
 
 TEST(ReferencePath, TakesTheNearestPixelsOutsideTheFrameAndSaysSoOnce) {
   InterpCase given = BusyCase();
-  given.backward.Fill(
-      [](int r, int c) { return Vector((37 * r + 91 * c) % 255 - 127, (53 * r + 29 * c) % 255 - 127); });
-  given.forward.Fill([](int r, int c) { return Vector((29 * r + 53 * c) % 255 - 127, (91 * r + 37 * c) % 255 - 127); });
+  given.backward.Fill([](int r, int c) { return Mv((37 * r + 91 * c) % 255 - 127, (53 * r + 29 * c) % 255 - 127); });
+  given.forward.Fill([](int r, int c) { return Mv((29 * r + 53 * c) % 255 - 127, (91 * r + 37 * c) % 255 - 127); });
   LogCapture log;
   EXPECT_EQ(Interpolate(given, kReferencePath), ZOX_OK);
   EXPECT_EQ(LumaCrc(given.out), 0x0730ddd9u);

@@ -16,8 +16,8 @@ class PlainInterpolation {
         vector_route_(vector_route),
         width_(given.prev.width()),
         height_(given.prev.height()),
-        rows_(given.backward.rows()),
-        cols_(given.backward.cols()) {}
+        rows_(given.backward.rows),
+        cols_(given.backward.cols) {}
 
   void Draw(const AlgoFrame& out) const {
     const Side next = {given_.next, given_.backward, 256 - given_.t}, prev = {given_.prev, given_.forward, given_.t};
@@ -44,7 +44,7 @@ class PlainInterpolation {
  private:
   struct Side {
     const AlgoFrame& frame;
-    const Field<mv_t_>& vectors;
+    const Vectors& vectors;
     int scale;
   };
 
@@ -57,7 +57,7 @@ class PlainInterpolation {
   Place CandidatePlace(const Side& side, int r, int c, int dy, int dx) const {
     const bool exists = r + dy >= 0 && r + dy < rows_ && c + dx >= 0 && c + dx < cols_;
     const int from_col = exists ? c + dx : c;
-    const mv_t_ vector = side.vectors.at(exists ? r + dy : r, from_col);
+    const mv_t_ vector = side.vectors(exists ? r + dy : r, from_col);
     const int x = -vector.x * side.scale, y = -vector.y * side.scale;
     Place place = {8 * c + (x >> 8), 8 * r + (y >> 8), (x >> 2) & 63, (y >> 2) & 63};
 
@@ -103,12 +103,12 @@ class PlainInterpolation {
     return sum / 64;
   }
 
-  static int Spread(const Field<mv_t_>& map, int8_t mv_t_::*byte, int x, int y) {
+  static int Spread(const Vectors& map, int8_t mv_t_::*byte, int x, int y) {
     const int r = y / 8, c = x / 8, i = y % 8, j = x % 8;
-    const int own = map.at(r, c).*byte;
-    const int top_left = r > 0 && c > 0 ? map.at(r - 1, c - 1).*byte : own;
-    const int left = ((8 - i) * top_left + i * (map.at(r, std::max(c - 1, 0)).*byte)) / 8;
-    const int right = ((8 - i) * (map.at(std::max(r - 1, 0), c).*byte) + i * own) / 8;
+    const int own = map(r, c).*byte;
+    const int top_left = r > 0 && c > 0 ? map(r - 1, c - 1).*byte : own;
+    const int left = ((8 - i) * top_left + i * (map(r, std::max(c - 1, 0)).*byte)) / 8;
+    const int right = ((8 - i) * (map(std::max(r - 1, 0), c).*byte) + i * own) / 8;
     return ((8 - j) * left + j * right) / 8;
   }
 

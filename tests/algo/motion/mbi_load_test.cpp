@@ -68,7 +68,7 @@ TEST_P(Loaders, DecodeEachKindOfRecord) {
   for (const auto& c : kCases) {
     Load(c.format, [&](size_t) { return c.record; });
     EXPECT_EQ(At(kRows - 1, kCols - 1), c.vector) << std::hex << c.record;
-    EXPECT_EQ(At(0, kCols), Vector(kUntouched, kUntouched));
+    EXPECT_EQ(At(0, kCols), Mv(kUntouched, kUntouched));
   }
 }
 
@@ -111,14 +111,14 @@ int Noise(uint32_t x, uint32_t y) {
 }
 
 TEST(Median, OfBlocksCountsMissingVectorsAsZero) {
-  plain::Vectors fine(13, 30, 0x7F), coarse(4, 8);
-  fine.Fill([](int r, int c) { return Vector(Noise(c, r) - 128, Noise(r, c) - 128); });
+  Vectors fine(13, 30, Mv(127, 127)), coarse(4, 8);
+  fine.Fill([](int r, int c) { return Mv(Noise(c, r) - 128, Noise(r, c) - 128); });
   EXPECT_EQ(CalculateBlockMedianx2x4(fine.desc(), coarse.desc()), 0);
-  EXPECT_TRUE(coarse == plain::Vectors(4, 8, plain::Medians(fine)));
+  EXPECT_TRUE(coarse == Vectors(4, 8, plain::Medians(fine)));
   Line sum = {0, 0};
   for (int i = 0; i < 32; ++i) {
-    sum[0] += coarse.at(i / 8, i % 8).x;
-    sum[1] += coarse.at(i / 8, i % 8).y;
+    sum[0] += coarse(i / 8, i % 8).x;
+    sum[1] += coarse(i / 8, i % 8).y;
   }
   EXPECT_EQ(sum, (Line{-45, -147}));
 }
