@@ -45,6 +45,11 @@ static_assert(sizeof(zod_algo_interp_in_params_t) == 28 && sizeof(zod_algo_inter
 static_assert(sizeof(zod_algo_mv_interp_in_params_t) == 60 && sizeof(zod_algo_mv_interp_out_params_t) == 4);
 
 // Engines
+#include "engine/ocra/downscaler_types.h"
+#include "jorv.h"  // asserts its blocks itself
+#include "kova.h"
+static_assert(sizeof(_kovaImage) == 56 && sizeof(kovaConfigList) == 8 && sizeof(kovaOFOutput) == 32);
+static_assert(sizeof(zod::ocra::BufDesc) == 16 && sizeof(zod::ocra::downscaler_alpha::InParams) == 16);
 
 // Driver
 
