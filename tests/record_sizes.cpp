@@ -54,3 +54,26 @@ static_assert(sizeof(zod::ocra::BufDesc) == 16 && sizeof(zod::ocra::downscaler_a
 // Driver
 
 // Host records
+#include "kolo_svc.h"
+static_assert(offsetof(HostPortDesc, color_format) == 8 && offsetof(HostPortDesc, tag) == 12);
+static_assert(offsetof(kolo_buffer_attributes, plane_stride) == 8 &&
+              offsetof(kolo_buffer_attributes, plane_size) == 24);
+static_assert(offsetof(HostUsecaseParam, value_type) == 8 && offsetof(HostUsecaseParam, value) == 16);
+static_assert(offsetof(HostUsecaseParam, port) == 24);
+static_assert(sizeof(HostScratchBuf) == 24 && offsetof(HostScratchBuf, address) == 4);
+static_assert(offsetof(HostScratchBuf, size) == 16 && offsetof(HostScratchBuf, offset) == 20);
+static_assert(offsetof(HostDynCtrls, mode) == 8 && offsetof(HostDynCtrls, level) == 12);
+static_assert(offsetof(HostDynCtrls, smart_fb_level) == 14 && offsetof(HostDynCtrls, input_copy) == 16);
+static_assert(offsetof(HostDynCtrls, left_frame_copy) == 18 && offsetof(HostDynCtrls, frame_rate_hint) == 24);
+static_assert(offsetof(HostDynCtrls, interp_rate) == 32 && offsetof(HostDynCtrls, use_nom_frame_rate) == 34);
+static_assert(offsetof(HostDynCtrls, nom_input_frame_rate) == 40 && offsetof(HostDynCtrls, ext_ds_stride) == 56);
+static_assert(offsetof(HostDynCtrls, scaling_enable) == 60 && offsetof(HostDynCtrls, residual_gain) == 64);
+static_assert(offsetof(HostDynCtrls, in_quality) == 88);
+static_assert(offsetof(HostBufReq, meta) == 16 && offsetof(HostBufReq, result_flags) == 152);
+static_assert(offsetof(HostBufReq, num_out_filled) == 156);
+static_assert(sizeof(HostBufRef) == 8 && sizeof(HostFrameResult) == 16 && sizeof(HostFrameGroup) == 560);
+static_assert(offsetof(HostFrameGroup, num_attrs) == 12 && offsetof(HostFrameGroup, attrs) == 16);
+static_assert(offsetof(HostFrameGroup, results) == 448 && offsetof(HostFrameGroup, bufs) == 544);
+static_assert(offsetof(HostFrameGroup, num_bufs) == 548 && offsetof(HostFrameGroup, meta_bufs) == 552);
+static_assert(offsetof(HostMbiProps, width_blocks) == 2 && offsetof(HostMbiProps, size) == 8);
+static_assert(offsetof(HostPerfReq, bandwidth) == 20 && offsetof(ZodTuneDescriptor, id) == 200);

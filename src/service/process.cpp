@@ -1,0 +1,309 @@
+// The requirement query and the process call, which feeds the driver step by step until a batch of
+// outputs has come or the stream is complete.
+#include <algorithm>
+#include <cstring>
+
+#include "service/controls.h"
+#include "service/service.h"
+#include "zox/os/log.h"
+
+using namespace zod::service;
+using zod::driver::synchronous::InOutReq;
+using zod::driver::synchronous::OutParams;
+
+// An error under the name of the operation that the reporting function is a piece of.
+#define FAIL_AS(reporter, status, format) (ZOX_LOG(ZOX_LOG_ERROR, format, reporter), (status))
+
+namespace {
+
+constexpr int kMaxSteps = 30;
+
+void LogInOutReq(const char* label, const InOutReq& req) {
+  ZOX_LOG(ZOX_LOG_HIGH, "%s InOutReq in:%d out:%d\n", label, req.num_in, req.num_out);
+}
+
+bool HasNullList(const HostBufRef* list, int32_t count) { return list == nullptr && count > 0; }
+
+// Writes a requirement in the host's form, with the metadata that each input needs. The first
+// input of a stream has no predecessor, and so no motion metadata.
+int CheckMetaReqSizes(const zod_driver_usecase_params_t& usecase, const InOutReq& counts, bool first_without_mbi,
+                      const zod_dynamic_ctrls_t& dyn, HostBufReq& req) {
+  req.num_in = counts.num_in;
+  req.num_out = counts.num_out;
+  req.num_meta = static_cast<uint32_t>(counts.num_in);
+  req.meta_stride = KOLO_NUM_META_KINDS;
+  std::memset(req.meta, 0, sizeof req.meta);
+  std::memset(req.reserved0, 0, sizeof req.reserved0);
+  if (req.num_meta > sizeof req.meta / KOLO_NUM_META_KINDS) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Internal error: required metadata req array size exceeds available size\n");
+  }
+
+  for (uint32_t i = 0; i < req.num_meta; ++i) {
+    const bool needs_mbi = usecase.ext_mbi_en && !dyn.interp_bypass && !(first_without_mbi && i == 0);
+    const bool forward = needs_mbi && usecase.mv_dir != kMvDirectionBackward;
+    const bool backward = needs_mbi && usecase.mv_dir != kMvDirectionForward;
+    uint8_t* flags = &req.meta[i * KOLO_NUM_META_KINDS];
+    flags[KOLO_META_FWD_MBI] = forward;
+    flags[KOLO_META_BWD_MBI] = backward;
+    flags[KOLO_META_LOW_RES_FWD_MBI] = forward && usecase.low_res_mbi_en;
+    flags[KOLO_META_LOW_RES_BWD_MBI] = backward && usecase.low_res_mbi_en;
+    flags[KOLO_META_DOWNSCALED_FRAME] = usecase.ext_ds_en && zod::driver::IsHalfRes(usecase);
+  }
+  return ZOX_OK;
+}
+
+// Notes the release entries at the outputs from `first` on; returns how many of them were filled.
+uint32_t RecordOutputs(const zod_driver_out_release_meta_t& release, int first, ImageList& outputs) {
+  uint32_t num_filled = 0;
+  const int count = std::min(static_cast<int>(release.num_out), outputs.size() - first);
+  for (int i = 0; i < count; ++i) {
+    const ZodOutReleaseEntry& entry = release.outputs[i];
+    outputs[first + i].flags = entry.flags;
+    outputs[first + i].time_point = entry.time_point;
+    if (entry.flags & ZOD_OUT_FILLED) ++num_filled;
+  }
+  return num_filled;
+}
+
+}  // namespace
+
+// ---- Requirements ----
+
+// What the driver's next step needs.
+int ZodServiceContext::GetStepReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const {
+  const int num_in_avail = eos_triggered_ ? 0 : 1;
+  return driver_.GetInOutReq(dyn, num_in_avail, false, req);
+}
+
+// What the host's next call needs: at the start of a stream, enough for all steps up to the first outputs.
+int ZodServiceContext::GetDriverInOutReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const {
+  int status = GetStepReq(dyn, req);
+  if (status == ZOX_OK && is_reset_) status = driver_.GetInOutReqToSteadyState(dyn, req);
+  if (status != ZOX_OK) return FAIL_AS("GetInOutReq", status, "%s: Unable to retrieve inout buffer requirements\n");
+  return ZOX_OK;
+}
+
+uint32_t ZodServiceContext::GetInOutReq(const HostDynCtrls* dyn, bool max, HostBufReq* req) const {
+  if (req == nullptr) return ZOX_FAIL(KOLO_FAILED, "%s: Null pointer received\n");
+  zod_dynamic_ctrls_t ctrls = dyn_ctrls_;
+  if (!max && dyn != nullptr) TranslateDynamicCtrls(*dyn, usecase_, ctrls);
+
+  InOutReq counts;
+  if ((max ? driver_.GetMaxInOutReq(counts) : GetDriverInOutReq(ctrls, counts)) != ZOX_OK) return KOLO_FAILED;
+  return CheckMetaReqSizes(usecase_, counts, is_reset_, ctrls, *req) == ZOX_OK ? KOLO_OK : KOLO_FAILED;
+}
+
+// ---- The process call ----
+
+uint32_t ZodServiceContext::Process(const HostDynCtrls* dyn, const HostFrameGroup* in_group, HostFrameGroup* out_group,
+                                    HostBufReq* req) {
+  if (dyn == nullptr || in_group == nullptr || out_group == nullptr || req == nullptr ||
+      HasNullList(in_group->bufs, in_group->num_bufs) || HasNullList(in_group->meta_bufs, in_group->num_meta_bufs) ||
+      HasNullList(out_group->bufs, out_group->num_bufs)) {
+    return ZOX_FAIL(KOLO_FAILED, "%s: Null pointer received\n");
+  }
+
+  // Asking first also keeps controls that the driver refuses from being stored.
+  HostBufReq call_req{};
+  if (GetInOutReq(dyn, false, &call_req) != KOLO_OK) {
+    return ZOX_FAIL(KOLO_FAILED, "%s: Unable to get in/out requirements\n");
+  }
+  if (GetKoloPlaneAttributes(out_port_, *out_group) != ZOX_OK) {
+    return ZOX_FAIL(KOLO_FAILED, "%s: Unable to set kolo frame group descriptors\n");
+  }
+  TranslateDynamicCtrls(*dyn, usecase_, dyn_ctrls_);
+  SelectMcConfig(*dyn, mc_config_params_);
+  LogControls(__func__, eos_triggered_, dyn_ctrls_, mc_config_params_);
+
+  HostFrames frames;
+  ProcessResult result;
+  if (GetHostFrames(*dyn, *in_group, *out_group, call_req, frames) != ZOX_OK) return KOLO_FAILED;
+  if (ProcessLoop(frames, result) != ZOX_OK) return KOLO_FAILED;
+  WriteOutputResults(frames.outputs, *out_group);
+  return WriteProcessResult(result, *req) == ZOX_OK ? KOLO_OK : KOLO_FAILED;
+}
+
+// More inputs than required start a new stream: their metadata is then laid out as for such a start.
+int ZodServiceContext::AdaptReqToNewStream(int num_inputs, HostBufReq& call_req) const {
+  if (num_inputs <= call_req.num_in) return ZOX_OK;
+  InOutReq counts;
+  if (const int status = driver_.GetInOutReqToSteadyState(dyn_ctrls_, counts)) return status;
+  return CheckMetaReqSizes(usecase_, counts, true, dyn_ctrls_, call_req);
+}
+
+int ZodServiceContext::GetHostFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group,
+                                     const HostFrameGroup& out_group, HostBufReq call_req, HostFrames& frames) {
+  if (const int status = GetImagesFromKolo(in_group, in_fmt_desc_, frames.inputs)) {
+    return FAIL_AS("Process", status, "%s: Unable to retrieve input images from kolo\n");
+  }
+  if (const int status = AdaptReqToNewStream(frames.inputs.size(), call_req)) {
+    return FAIL_AS("Process", status, "%s: Unable to get in/out requirements\n");
+  }
+  const int num_inputs = std::min(frames.inputs.size(), call_req.num_in);
+  if (const int status = InitMbiSetList(in_group, usecase_, call_req, num_inputs, frames.mbi_sets)) {
+    return FAIL_AS("Process", status, "%s: Unable to retrieve input mbi sets from kolo\n");
+  }
+  if (usecase_.ext_ds_en) {
+    if (const int status = GetExtDsFrames(dyn, in_group, call_req, num_inputs, frames.ext_ds)) return status;
+  }
+  if (const int status = GetImagesFromKolo(out_group, out_fmt_desc_, frames.outputs)) {
+    return FAIL_AS("Process", status, "%s: Unable to retrieve output images from kolo\n");
+  }
+  return ZOX_OK;
+}
+
+int ZodServiceContext::GetExtDsFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group,
+                                      const HostBufReq& call_req, int num_inputs, ImageList& list) {
+  const bool fixed = host_opts_.ext_ds_fmt_desc.has_value();
+  if (dyn.valid && UpdateImageFmtDescExtDs(usecase_, dyn, fixed, ext_ds_fmt_desc_) != ZOX_OK) {
+    return FAIL_AS("Process", ZOX_FAILED, "%s: Failed to update external downscale image format descriptor\n");
+  }
+  if (!ext_ds_fmt_desc_) {
+    return FAIL_AS("Process", ZOX_FAILED, "%s: External downscale image format descriptor is unset\n");
+  }
+  if (const int status = InitExtDsImageList(in_group, *ext_ds_fmt_desc_, call_req, num_inputs, list)) {
+    return FAIL_AS("Process", status, "%s: Unable to retrieve input external downscale images from kolo\n");
+  }
+  return ZOX_OK;
+}
+
+int ZodServiceContext::ProcessLoop(HostFrames& frames, ProcessResult& result) {
+  ZOX_LOG(ZOX_LOG_LOW, "%s: Available buffers in:%d in_mbi:%d out:%d\n", "Process", frames.inputs.size(),
+          frames.mbi_sets.size, frames.outputs.size());
+  if (const int status = PreProcessImpl(frames)) return FAIL_AS("Process", status, "%s: PreProcessImpl failed\n");
+  if (const int status = ProcessImpl(frames, result)) return FAIL_AS("Process", status, "%s: ProcessImpl failed\n");
+  if (const int status = PostProcessImpl(result)) return FAIL_AS("Process", status, "%s: PostProcessImpl failed\n");
+  return ZOX_OK;
+}
+
+// Checks the numbers of buffers, and starts a new stream when the host asks for one.
+int ZodServiceContext::PreProcessImpl(const HostFrames& frames) {
+  InOutReq init;
+  InOutReq proc;
+  if (const int status = driver_.GetInOutReqToSteadyState(dyn_ctrls_, init)) {
+    return ZOX_FAIL(status, "%s: Unable to retrieve init inout_req\n");
+  }
+  if (const int status = GetStepReq(dyn_ctrls_, proc)) {
+    return ZOX_FAIL(status, "%s: Unable to retrieve proc inout_req\n");
+  }
+  const auto log_both = [&] {
+    LogInOutReq("PreProcess Init Requirements", init);
+    LogInOutReq("PreProcess Proc Requirements", proc);
+  };
+
+  const bool starts_stream = frames.inputs.size() > proc.num_in;
+  const InOutReq& needed = starts_stream ? init : proc;
+  if (frames.inputs.size() > needed.num_in) {
+    log_both();
+    return ZOX_FAIL(ZOX_FAILED, "%s: Provided input buffers do not meet driver requirements\n");
+  }
+  LogInOutReq(starts_stream ? "PreProcess Requirements (reset)" : "PreProcess Requirements (steady state)", needed);
+  const int reset_status = starts_stream ? ResetImpl() : ZOX_OK;
+  if (frames.outputs.size() < needed.num_out) {
+    log_both();
+    return ZOX_FAIL(ZOX_FAILED, "%s: Provided output buffers do not meet driver requirements\n");
+  }
+  return reset_status;
+}
+
+int ZodServiceContext::ProcessImpl(HostFrames& frames, ProcessResult& result) {
+  if (zod_mc_config_tuning_get_mc_config(&tuning_, &mc_config_, mc_config_params_) != ZOX_OK) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Unable to retrieve McConfig");
+  }
+
+  Cursor cursor;
+  bool delivered = false;
+  for (int steps = 0;; ++steps) {
+    InOutReq req;
+    if (const int status = GetStepReq(dyn_ctrls_, req)) {
+      return ZOX_FAIL(status, "%s: Unable to retrieve current inout_req\n");
+    }
+    LogInOutReq("Process Requirement", req);
+    if (delivered) is_reset_ = false;
+    if (steps == kMaxSteps) {
+      return ZOX_FAIL(ZOX_FAILED, "%s: Internal error: Exceeded maximum allowed number of loop iterations\n");
+    }
+    if (delivered) return ZOX_OK;
+
+    const int first_output = cursor.output;
+    zod_driver_out_release_meta_t release{};
+    if (const int status = RunStep(req, frames, cursor, release)) return status;
+    result.input_copy_bypassed = release.input_copy_bypassed != 0;
+    result.last_of_set = (release.flags & ZOD_RELEASE_END_OF_SET) != 0;
+    result.num_out_filled += RecordOutputs(release, first_output, frames.outputs);
+    if (release.flags & ZOD_RELEASE_END_OF_STREAM) {
+      ZOX_LOG(ZOX_LOG_HIGH, "%s: Driver Eos complete\n", __func__);
+      return ResetImpl();
+    }
+    delivered = release.valid != 0;
+  }
+}
+
+// One process call of the driver. An input that it needs and the host did not bring ends the stream.
+int ZodServiceContext::RunStep(InOutReq req, HostFrames& frames, Cursor& cursor,
+                               zod_driver_out_release_meta_t& release) {
+  if (req.num_in != 0 && cursor.input == frames.inputs.size()) {
+    ZOX_LOG(ZOX_LOG_HIGH, "%s: Eos detected\n", "ProcessImpl");
+    eos_triggered_ = true;
+    if (const int status = driver_.GetInOutReq(dyn_ctrls_, 1, true, req)) {
+      return FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req after setting EOS\n");
+    }
+  }
+
+  const InParams in = TakeInput(req, frames, cursor);
+  if (cursor.output + req.num_out > frames.outputs.size()) {
+    return FAIL_AS("ProcessImpl", ZOX_FAILED, "%s: Internal error: output index exceeds number of output images\n");
+  }
+  OutParams out;
+  while (out.num_out < req.num_out) out.out_frames[out.num_out++] = frames.outputs.image(cursor.output++);
+
+  if (const int status = driver_.Process(in, out, release)) {
+    return FAIL_AS("ProcessImpl", status, "%s: Error with driver processing\n");
+  }
+  return ZOX_OK;
+}
+
+// The parameters of a step, with the next input and its metadata if the step needs one.
+auto ZodServiceContext::TakeInput(const InOutReq& req, HostFrames& frames, Cursor& cursor) const -> InParams {
+  const int num_inputs = frames.inputs.size();
+  InParams in = {
+      .dyn_ctrls = dyn_ctrls_,
+      .mc_config_params = mc_config_params_,
+      .mc_config = &mc_config_,
+      .eos = req.num_in != 0 && eos_triggered_,
+  };
+
+  // A stream may begin with repeats, which come sooner. Only the last input among them has to be
+  // prepared for motion: it is the first of a pair that is interpolated.
+  if (is_reset_ && host_opts_.max_num_initial_frame_repeats != 0) {
+    const int64_t last_repeat =
+        std::min<int64_t>(host_opts_.max_num_initial_frame_repeats, std::max(num_inputs - 1, 0));
+    if (cursor.input <= last_repeat) in.dyn_ctrls.interp_bypass = 1;
+    if (cursor.input < last_repeat) in.dyn_ctrls.bypass_motion_en = 1;
+  }
+
+  if (req.num_in == 0 || cursor.input == num_inputs) return in;
+  const bool first_of_stream = num_inputs > 1 && cursor.input == 0;
+  if (!first_of_stream && cursor.mbi_set < frames.mbi_sets.size) {
+    in.mbi = frames.mbi_sets.sets[cursor.mbi_set++].InParams();
+  }
+  if (cursor.input < frames.ext_ds.size()) in.ext_ds_frame = frames.ext_ds.image(cursor.input);
+  in.in_frame = frames.inputs.image(cursor.input++);
+  return in;
+}
+
+int ZodServiceContext::PostProcessImpl(ProcessResult& result) const {
+  if (const int status = GetDriverInOutReq(dyn_ctrls_, result.next_req)) {
+    return ZOX_FAIL(status, "%s: Unable to retrieve next inout_req\n");
+  }
+  LogInOutReq("NextProcess Requirement", result.next_req);
+  return ZOX_OK;
+}
+
+int ZodServiceContext::WriteProcessResult(const ProcessResult& result, HostBufReq& req) const {
+  if (const int status = CheckMetaReqSizes(usecase_, result.next_req, is_reset_, dyn_ctrls_, req)) return status;
+  if (result.input_copy_bypassed) req.result_flags |= KOLO_RESULT_INPUT_COPY_BYPASSED;
+  if (result.last_of_set) req.result_flags |= KOLO_RESULT_END_OF_SET;
+  req.num_out_filled = static_cast<uint16_t>(result.num_out_filled);
+  return ZOX_OK;
+}

@@ -1,0 +1,110 @@
+// What stands behind the host's context pointer: the driver, and all that lasts from call to call.
+//
+// exports.cpp checks the context pointer and calls in here; service.cpp holds the life cycle,
+// process.cpp the requirement query and the process call. Operations that return a `uint32_t` give
+// the host's statuses, those that return an `int` the driver's.
+//
+// A stream is in one of three states:
+//
+// | State    | is_reset_ | eos_triggered_ | Entered                                        |
+// |----------|-----------|----------------|------------------------------------------------|
+// | starting | true      | false          | by open, a reset, or the completion of a stream |
+// | running  | false     | false          | with the first outputs                         |
+// | draining | either    | true           | when the host brings fewer inputs than needed  |
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "driver/synchronous.h"
+#include "kolo_svc.h"
+#include "service/host_frames.h"
+#include "service/usecase_params.h"
+
+struct ZodServiceContext {
+ public:
+  ZodServiceContext() = default;
+  ~ZodServiceContext();
+
+  int Init(bool secure);
+
+  uint32_t GetNumScratchReq(zod::service::ParamList params) const;
+  void GetScratchReq(zod::service::ParamList params, uint32_t* sizes, int32_t num_sizes);
+  uint32_t SetScratch(zod::service::ParamList params, const HostScratchBuf* bufs, int32_t num_bufs);
+  uint32_t UnsetScratch();
+
+  uint32_t OpenUsecase(const HostPortDesc* in_port, const HostPortDesc* out_port, zod::service::ParamList params);
+  uint32_t CloseUsecase();
+  uint32_t Reset();
+  uint32_t Lpm(bool enter);
+
+  uint32_t GetInOutReq(const HostDynCtrls* dyn, bool max, HostBufReq* req) const;
+  uint32_t Process(const HostDynCtrls* dyn, const HostFrameGroup* in_group, HostFrameGroup* out_group, HostBufReq* req);
+
+  McConfigTuning& tuning() { return tuning_; }
+  // The record that the last process call ran with.
+  const McConfig& mc_config() const { return mc_config_; }
+
+ private:
+  using InOutReq = zod::driver::synchronous::InOutReq;
+  using InParams = zod::driver::synchronous::InParams;
+  using HostFrames = zod::service::HostFrames;
+
+  struct ScratchPlan {
+    zod_driver_usecase_params_t worst_case;
+    int num_bufs;
+  };
+
+  struct ProcessResult {
+    InOutReq next_req;
+    bool input_copy_bypassed = false;
+    bool last_of_set = false;
+    uint32_t num_out_filled = 0;
+  };
+
+  // How far the driver's steps have come through the lists of a call.
+  struct Cursor {
+    int input = 0;
+    int mbi_set = 0;
+    int output = 0;
+  };
+
+  std::optional<ScratchPlan> PlanScratch(const char* reporter, zod::service::ParamList params) const;
+  int ResetImpl();
+
+  int GetStepReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const;
+  int GetDriverInOutReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const;
+  int AdaptReqToNewStream(int num_inputs, HostBufReq& call_req) const;
+  int GetHostFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group, const HostFrameGroup& out_group,
+                    HostBufReq call_req, HostFrames& frames);
+  int GetExtDsFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group, const HostBufReq& call_req,
+                     int num_inputs, zod::service::ImageList& list);
+  int ProcessLoop(HostFrames& frames, ProcessResult& result);
+  int PreProcessImpl(const HostFrames& frames);
+  int ProcessImpl(HostFrames& frames, ProcessResult& result);
+  int RunStep(InOutReq req, HostFrames& frames, Cursor& cursor, zod_driver_out_release_meta_t& release);
+  InParams TakeInput(const InOutReq& req, HostFrames& frames, Cursor& cursor) const;
+  int PostProcessImpl(ProcessResult& result) const;
+  int WriteProcessResult(const ProcessResult& result, HostBufReq& req) const;
+
+  bool initialized_ = false;
+  bool eos_triggered_ = false;
+  bool is_reset_ = true;
+
+  McConfigTuning tuning_{};
+  McConfig mc_config_{};
+
+  // Of the last open that succeeded.
+  HostPortDesc out_port_{};
+  image_fmt_desc_t in_fmt_desc_{};
+  image_fmt_desc_t out_fmt_desc_{};
+  zod_driver_usecase_params_t usecase_{};
+  zod::service::HostUsecaseOptions host_opts_;
+
+  // Set by open, then by every process call that brings valid controls.
+  std::optional<image_fmt_desc_t> ext_ds_fmt_desc_;
+  zod_dynamic_ctrls_t dyn_ctrls_{};
+  McConfigParams mc_config_params_{};
+
+  zod::driver::synchronous::ZodDriverSynchronous driver_;
+};
