@@ -1,0 +1,94 @@
+#include "host/options.h"
+
+#include "host/file.h"
+#include "host/numbers.h"
+
+namespace host {
+
+const char kUsage[] = R"(Usage: zod_host [OPTION]... IN OUT
+
+Changes the frame rate of an 8-bit 4:2:0 Y4M clip of up to 3840x2160, drawing the new frames by
+motion compensation. IN and OUT are files, or - for standard input and output.
+
+  --rate RATE       frames/s of the output: 60, 59.94, 60000/1001 (default: twice the input's)
+  --picture N FILE  also write output frame N, counted from 0, as a PNG picture; may be repeated
+  --pipeline NAME   sequential (default) or parallel
+  --verbose         show the library's messages
+  --help            show this text
+)";
+
+namespace {
+
+Status SetRate(const std::string* values, Options& options) {
+  options.rate = ParseFrameRate(values[0]);
+  if (!options.rate) return Failure("'", values[0], "' is no frame rate; write it like 60, 59.94 or 60000/1001");
+  return {};
+}
+
+Status AddPicture(const std::string* values, Options& options) {
+  const std::optional<uint32_t> frame = ParseNumber(values[0]);
+  if (!frame) return Failure("'", values[0], "' is no frame number");
+  if (values[1] == kStandardStream) return Failure("a picture needs a file of its own");
+  options.pictures.push_back({*frame, values[1]});
+  return {};
+}
+
+Status SetPipeline(const std::string* values, Options& options) {
+  const std::string& name = values[0];
+  if (name != "sequential" && name != "parallel")
+    return Failure("the pipeline is sequential or parallel, not '", name, "'");
+  options.pipeline = name == "parallel" ? KOLO_PIPELINE_PARALLEL : KOLO_PIPELINE_SEQUENTIAL;
+  return {};
+}
+
+template <bool Options::*flag>
+Status SetFlag(const std::string*, Options& options) {
+  options.*flag = true;
+  return {};
+}
+
+struct OptionRow {
+  const char* name;
+  size_t num_values;
+  Status (*apply)(const std::string* values, Options& options);
+};
+
+constexpr OptionRow kOptions[] = {
+    {"--rate", 1, SetRate},
+    {"--picture", 2, AddPicture},
+    {"--pipeline", 1, SetPipeline},
+    {"--verbose", 0, SetFlag<&Options::verbose>},
+    {"--help", 0, SetFlag<&Options::help>},
+};
+
+const OptionRow* FindOption(const std::string& name) {
+  for (const OptionRow& row : kOptions) {
+    if (name == row.name) return &row;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+Status ParseOptions(const std::vector<std::string>& arguments, Options& options) {
+  std::vector<std::string> paths;
+  for (size_t next = 0; next < arguments.size();) {
+    const std::string& argument = arguments[next++];
+    if (argument == kStandardStream || argument[0] != '-') {
+      paths.push_back(argument);
+      continue;
+    }
+    const OptionRow* option = FindOption(argument);
+    if (option == nullptr) return Failure("there is no option ", argument);
+    if (arguments.size() - next < option->num_values) return Failure("a value is missing after ", argument);
+    if (Status status = option->apply(arguments.data() + next, options); !status.ok()) return status;
+    next += option->num_values;
+  }
+  if (options.help) return {};
+  if (paths.size() != 2) return Failure("name one input and one output");
+  options.input = paths[0];
+  options.output = paths[1];
+  return {};
+}
+
+}  // namespace host

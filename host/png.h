@@ -1,0 +1,14 @@
+// Writes a frame as a PNG picture, to be looked at. The file is not compressed.
+#pragma once
+
+#include <string>
+
+#include "host/planar_frame.h"
+#include "host/status.h"
+
+namespace host {
+
+// A clip does not name its colour matrix: as players do, this takes BT.601 up to 576 rows, else BT.709.
+Status WritePng(const std::string& path, const PlanarFrame& frame, bool full_range);
+
+}  // namespace host

@@ -1,0 +1,159 @@
+#include "host/session.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+
+#include "zox/memory/align.h"
+
+namespace host {
+namespace {
+
+constexpr uint32_t kStrideAlign = 256;
+constexpr uint32_t kScanlineAlign = 32;
+
+// The buffers of one process call, on loan from a clip.
+class CallBuffers {
+ public:
+  // Takes what `req` asks for, as far as the clip gives it.
+  CallBuffers(FrameExchange& clip, const HostBufReq& req) : clip_(clip) {
+    while (in.num_bufs < req.num_in) {
+      const std::optional<HostBufRef> frame = clip.TakeInput();
+      if (!frame) break;
+      for (uint32_t kind = 0; kind < KOLO_NUM_META_KINDS; ++kind, ++in.num_meta_bufs) {
+        if (req.meta[in.num_meta_bufs]) metadata_[in.num_meta_bufs] = clip.Metadata(*frame, HostMetaKind{kind});
+      }
+      inputs_[in.num_bufs++] = *frame;
+    }
+    while (out.num_bufs < req.num_out) {
+      const std::optional<HostBufRef> frame = clip.TakeOutput();
+      if (!frame) break;
+      outputs_[out.num_bufs++] = *frame;
+    }
+  }
+
+  ~CallBuffers() {
+    for (int i = 0; i < in.num_bufs; ++i) clip_.ReturnInput(inputs_[i]);
+    for (int i = 0; i < out.num_bufs; ++i) clip_.ReturnOutput(outputs_[i], out.results[i]);
+  }
+
+ private:
+  FrameExchange& clip_;
+  std::array<HostBufRef, kMaxFramesPerCall> inputs_{};
+  std::array<HostBufRef, kMaxFramesPerCall * KOLO_NUM_META_KINDS> metadata_{};
+  std::array<HostBufRef, kMaxFramesPerCall> outputs_{};
+
+ public:
+  HostFrameGroup in = {.bufs = inputs_.data(), .meta_bufs = metadata_.data()};
+  HostFrameGroup out = {.bufs = outputs_.data()};
+};
+
+}  // namespace
+
+PageBuffer::PageBuffer(uint32_t min_size)
+    : size_(zox::AlignUp(min_size, kKoloScratchAlign)),
+      bytes_(static_cast<uint8_t*>(std::aligned_alloc(kKoloScratchAlign, size_)), std::free) {
+  if (bytes_ == nullptr) throw std::bad_alloc();
+}
+
+HostPortDesc Nv12Port(uint16_t width, uint16_t height) {
+  return {width, height, zox::AlignUp(width, kStrideAlign), zox::AlignUp(height, kScanlineAlign), KOLO_COLOR_NV12};
+}
+
+uint32_t FrameBytes(const HostPortDesc& port) {
+  kolo_buffer_attributes attributes{};
+  kolo_get_buffer_attributes(&attributes, port);
+  uint32_t bytes = 0;
+  for (const uint32_t plane_size : attributes.plane_size) bytes += plane_size;
+  return bytes;
+}
+
+HostDynCtrls ControlsFor(double in_rate, double out_rate) {
+  return {
+      .valid = 1,
+      .mode = KOLO_MODE_NORMAL,
+      .level = KOLO_LEVEL_HIGH,
+      .smart_fb_level = 0,  // it saves power by repeating frames wherever little moves
+      .input_copy = 1,
+      .left_frame_copy = 1,
+      .frame_rate_hint = in_rate,
+      .use_nom_frame_rate = 1,
+      .nom_input_frame_rate = in_rate,
+      .nom_output_frame_rate = out_rate,
+  };
+}
+
+Session::~Session() {
+  if (context_ == nullptr) return;
+  kolo_svc_close_zod(context_);
+  kolo_svc_unset_scratch_bufs_zod(context_);
+  kolo_svc_deinit_zod(context_);
+}
+
+uint32_t Session::Start() {
+  if (const uint32_t status = kolo_svc_init_zod(&context_, /*secure=*/0)) return status;
+
+  const int32_t count = kolo_svc_get_scratch_bufs_req_zod(context_, params.data(), num_params());
+  if (count <= 0) return KOLO_FAILED;
+  std::vector<uint32_t> sizes(count);
+  kolo_svc_get_scratch_bufs_len_zod(context_, params.data(), num_params(), sizes.data(), count);
+
+  for (int32_t i = 0; i < count; ++i) {
+    const PageBuffer& memory = scratch_memory_.emplace_back(sizes[i]);
+    // Our engines share the host's address space: they ask for a descriptor, but any will do.
+    scratch_.push_back({.fd = i, .address = memory.data(), .size = memory.size()});
+  }
+  return kolo_svc_set_scratch_bufs_zod(context_, params.data(), num_params(), scratch_.data(), count);
+}
+
+uint32_t Session::Tune(const char* name, uint32_t value) {
+  uint32_t count = 0;
+  kolo_svc_get_num_tuning_params_zod(&count);
+  std::vector<ZodTuneDescriptor> descriptors(count);
+  if (const uint32_t status = kolo_svc_get_tuning_params_zod(descriptors.data(), count * sizeof descriptors[0])) {
+    return status;
+  }
+  const auto found = std::find_if(descriptors.begin(), descriptors.end(),
+                                  [&](const ZodTuneDescriptor& each) { return std::strcmp(each.name, name) == 0; });
+  if (found == descriptors.end()) return KOLO_BAD_TUNING_CONTENT;
+
+  std::vector<uint32_t> words = {/*records=*/1, found->id, found->count};
+  words.insert(words.end(), found->count, value);
+  return kolo_svc_apply_tuning_params_frombuff_zod(context_, words.data(), words.size() * sizeof words[0]);
+}
+
+uint32_t Session::Open(const HostPortDesc& port) {
+  const uint32_t status = kolo_svc_open_zod(context_, 0, &port, &port, params.data(), num_params());
+  if (status == KOLO_OK) stream_ = Stream::kNone;
+  return status;
+}
+
+uint32_t Session::Close() { return kolo_svc_close_zod(context_); }
+
+uint32_t Session::Run(FrameExchange& clip) {
+  do {
+    if (const uint32_t status = Step(clip)) return status;
+  } while (stream_running());
+  return KOLO_OK;
+}
+
+uint32_t Session::Step(FrameExchange& clip) {
+  req_ = {};
+  if (const uint32_t status = kolo_svc_get_inout_bufs_req_zod(context_, &controls, /*max=*/0, &req_)) return status;
+
+  CallBuffers buffers(clip, req_);
+  if (stream_ == Stream::kNone && buffers.in.num_bufs == 0) return KOLO_OK;  // a clip without frames
+  if (buffers.out.num_bufs < req_.num_out) {
+    stream_ = Stream::kNone;
+    return kolo_svc_process_reset_zod(context_);
+  }
+  // Bringing fewer inputs than required is what tells the library that the clip has ended.
+  if (stream_ != Stream::kEnding) stream_ = buffers.in.num_bufs < req_.num_in ? Stream::kEnding : Stream::kRunning;
+
+  const uint32_t status = kolo_svc_process_zod(context_, &controls, nullptr, nullptr, &buffers.in, &buffers.out, &req_);
+  if (status == KOLO_OK && stream_ == Stream::kEnding && req_.num_in > 0) stream_ = Stream::kNone;
+  return status;
+}
+
+}  // namespace host
