@@ -1,14 +1,12 @@
 // The kernels that make the reduced and smoothed luma planes on which motion is searched.
 //
-// | Reference name    | Vector name               | Size      | Filter                               | Outside the
-// plane |
-// |-------------------|---------------------------|-----------|--------------------------------------|-------------------|
-// | downscale_x2      | SEBU_downscale_x2         | W/2 x H/2 | 1 2 1 both ways, truncated           | 0: a dark rim |
-// | downscale_x2_vrt  | SEBU_downscale_x2_vrt_1   | W   x H/2 | 1 3 3 1 down, rounded                | the edge pixel |
-// | downscale_x4x2    | SEBU_downscale_x4x2_1     | W/4 x H/2 | ten taps, then 1 3 3 1, each rounded | the edge pixel |
-// | downscale_x4_ver* | SEBU_downscale_x4_ver1    | W/4 x H/4 | ten taps both ways, rounded once     | the edge pixel |
-// | lpf_3x3           | SEBU_lpf_half_3x3_quota   | W   x H   | nine coefficients over 16, truncated | the rim is
-// copied |
+// | Reference name    | Vector name             | Size      | Filter                               | At the edge   |
+// |-------------------|-------------------------|-----------|--------------------------------------|---------------|
+// | downscale_x2      | SEBU_downscale_x2       | W/2 x H/2 | 1 2 1 both ways, truncated           | 0: a dark rim |
+// | downscale_x2_vrt  | SEBU_downscale_x2_vrt_1 | W   x H/2 | 1 3 3 1 down, rounded                | pixel repeats |
+// | downscale_x4x2    | SEBU_downscale_x4x2_1   | W/4 x H/2 | ten taps, then 1 3 3 1, each rounded | pixel repeats |
+// | downscale_x4_ver* | SEBU_downscale_x4_ver1  | W/4 x H/4 | ten taps both ways, rounded once     | pixel repeats |
+// | lpf_3x3           | SEBU_lpf_half_3x3_quota | W   x H   | nine coefficients over 16, truncated | rim is copied |
 //
 // The ten taps are 1 3 6 10 12 12 10 6 3 1. Both names give the same pixels. A vector name also writes zeros behind
 // each row it computes, up to the next multiple of 128 bytes, and may take a band of rows (see band.h). The 4:1 kernels

@@ -1,15 +1,15 @@
 // Moves per-block arrays and luma planes into the fast memory and back. A function's name is a verb and a kind, such as
 // VtcmLoadDruskStats.
 //
-// | Verb          | What it does                                                          | Result           |
-// |---------------|-----------------------------------------------------------------------|------------------|
-// | VtcmAlloc     | puts a new block of the heap table into `alternate`                   | its address or 0 |
-// | VtcmAllocZero | the same, zeroed                                                      | its address or 0 |
-// | VtcmFree      | gives the block in `alternate` back                                   | the table's      |
-// | VtcmLoad      | allocates, copies in, exchanges the two pointers, inverts `staged`    | 0, or 1: no room |
-// | VtcmUnload    | exchanges and inverts again, copies out, frees                        | 0, or 1: not in  |
-// | VtcmSave      | copies out; the array stays staged                                    | 0, or 1: not in  |
-// | VtcmAllocCopy | makes `dst` a copy of `src` in a new block, named by both its pointers | its address or 0 |
+// | Verb          | What it does                                                       | Result              |
+// |---------------|--------------------------------------------------------------------|---------------------|
+// | VtcmAlloc     | puts a new block of the heap table into `alternate`                | its address or 0    |
+// | VtcmAllocZero | the same, zeroed                                                   | its address or 0    |
+// | VtcmFree      | gives the block in `alternate` back                                | the table's         |
+// | VtcmLoad      | allocates, copies in, exchanges the two pointers, inverts `staged` | 0, or 1: no room    |
+// | VtcmUnload    | exchanges and inverts again, copies out, frees                     | 0, or 1: not staged |
+// | VtcmSave      | copies out; the array stays staged                                 | 0, or 1: not staged |
+// | VtcmAllocCopy | copies `src` into a new block, which both pointers of `dst` name   | its address or 0    |
 //
 // `one_page` non-zero: the block may not cross a page border. After a failure the data is where it was. Several threads
 // may stage different descriptors at once; none may be loaded twice without an unload between.

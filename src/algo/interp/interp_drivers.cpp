@@ -155,6 +155,13 @@ int ClearPaddingOnWorkers(InterpWorkers& workers) {
 
 // ---- On the calling thread ----
 
+int Interpolate(const FrameInterpolationParams& params, const FrameInterpolationArgs& args, Route route) {
+  const int status = route == Route::kReference ? FrameInterpolation_Ref(&params, &args, 0)
+                                                : FrameInterpolation(&params, &args.common, 0);
+  if (status != ZOX_OK) ZOX_LOG(ZOX_LOG_ERROR, "Failed to run interp\n");
+  return status;
+}
+
 int BlendBorder(InterpCtx& ctx, Route route) {
   uint32_t quota = kAllBands;
   if (route == Route::kVector) return BlackBorderInterpolation_cmd(&ctx, &quota);
@@ -171,13 +178,8 @@ int RunSequential(InterpCtx& ctx, Route route) {
     FrameInterpolationArgs args;
     if (const int refused = GetInterpArgs(ctx, &params, &args)) return refused;
 
-    status =
-        Timed(reference ? "FrameInterpolationCommon: cycles=%u\n" : "SEBU_FrameInterpProcessing: cycles=%u\n", [&] {
-          const int drawn =
-              reference ? FrameInterpolation_Ref(&params, &args, 0) : FrameInterpolation(&params, &args.common, 0);
-          if (drawn != ZOX_OK) ZOX_LOG(ZOX_LOG_ERROR, "Failed to run interp\n");
-          return drawn;
-        });
+    status = Timed(reference ? "FrameInterpolationCommon: cycles=%u\n" : "SEBU_FrameInterpProcessing: cycles=%u\n",
+                   [&] { return Interpolate(params, args, route); });
     Timed("FrameBorderInterpolation: cycles=%u\n", [&] { return BlendBorder(ctx, route); });
   }
   TracePhase(ctx);
