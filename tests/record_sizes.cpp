@@ -52,6 +52,9 @@ static_assert(sizeof(_kovaImage) == 56 && sizeof(kovaConfigList) == 8 && sizeof(
 static_assert(sizeof(zod::ocra::BufDesc) == 16 && sizeof(zod::ocra::downscaler_alpha::InParams) == 16);
 
 // Driver
+#include "driver/records.h"
+static_assert(sizeof(zod_driver_params_t) == 16 && sizeof(zod_driver_mbi_in_params_t) == 16);
+static_assert(sizeof(zod_dynamic_ctrls_t) == 64 && offsetof(zod_dynamic_ctrls_t, input_copy_bypass) == 32);
 
 // Host records
 #include "kolo_svc.h"

@@ -195,7 +195,8 @@ int PipelineSequential::UpscaleOnlyFrame(const Frames& frames) {
   if (modules_->algo_top() == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: AlgoTop module is inactive\n");
   AlgoTopParams algo = GetAlgoTopParams(frames, /*mbi=*/{});
   algo.in.dyn_ctrls.interp_bypass = 1;
-  algo.in.scaling_in.frame_cur = algo.scaling_out.frame_cur = nullptr;
+  algo.in.scaling_in = {.super_res = modules_->super_res(), .frame_cur = frames.copy.prev};
+  algo.scaling_out = {.frame_cur = frames.output.prev};
   return RunAlgoTop(*modules_->algo_top(), algo.in, /*interp_start_idx=*/0, /*num_interp=*/0, {}, {}, algo.scaling_out);
 }
 
