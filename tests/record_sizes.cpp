@@ -18,7 +18,14 @@ static_assert(sizeof(image_tensor_desc_t) == 56 && sizeof(image_tensor_t) == 96 
 static_assert(sizeof(zox::breldma_app::FmtDesc) == 2 && sizeof(zox::breldma_app::UsecaseParams) == 16);
 static_assert(sizeof(zox::breldma_app::BufDesc) == 8 && sizeof(DmaFrameProps) == 104);
 
-// User DMA
+// User DMA and pixel pipes
+#include "userdma_engine.h"
+#include "zox/pixel_pipe/types.h"
+#include "zox/userdma.h"
+static_assert(sizeof(dma_desc_t) == 16 && sizeof(dma_desc_2d_t) == 32);
+static_assert(offsetof(zox_userdma_desc_t, desc) == 64 && sizeof(zox_userdma_desc_t) == 68);
+static_assert(sizeof(zox_userdma_1d_params_t) == 16 && sizeof(zox_userdma_2d_params_t) == 28);
+static_assert(sizeof(zox::pixel_pipe::BufDesc) == 8 && sizeof(zox::pixel_pipe::LinearRegionDesc) == 20);
 
 // Algorithm records
 #include "zod_algo_top.h"

@@ -157,6 +157,12 @@ class PlatformHeldVtcmBlock {
   uint32_t handle_;
 };
 
+// ---- User DMA ----
+// A userdma_wait that is made to fail still does its work, or the engine would keep descriptors that are gone.
+
+// Holds the calling thread's engine: chains stay pending until `polls` calls of userdma_poll have come, or a wait.
+void platform_hold_userdma(uint32_t polls = UINT32_MAX);
+
 // ---- BREL DMA ----
 // Events: every session that opens, and every vote, which has no other effect here.
 

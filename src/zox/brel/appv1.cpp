@@ -2,8 +2,8 @@
 #include <new>
 
 #include "breldma.h"
-#include "mosk.h"
 #include "zox/appv1_breldma.h"
+#include "zox/os/cache.h"
 #include "zox/os/log.h"
 
 struct zox_appv1_breldma_ctx {
@@ -112,8 +112,8 @@ int32_t Transfer(const char* name, Direction direction, zox_appv1_breldma_t* ctx
   if (encoding ? HoldFrames(record, *src, *dst) : HoldFrames(record, *dst, *src)) {
     record.src.Set(from);
     record.dst.Set(to);
-    mosk_mem_cache_clean(src->addr, src->size, MOSK_MEM_CACHE_FLUSH_INVALIDATE, MOSK_MEM_DCACHE);
-    mosk_mem_cache_clean(dst->addr, dst->size, MOSK_MEM_CACHE_FLUSH_INVALIDATE, MOSK_MEM_DCACHE);
+    zox::FlushCache(src->addr, src->size);
+    zox::FlushCache(dst->addr, dst->size);
     if ((encoding ? nDmaApp2_encode : nDmaApp2_decode)((*ctx)->session, &record) == kDmaOk) {
       ZOX_LOG(ZOX_LOG_LOW, "%s : %s frame complete (0x%p to 0x%p)", name, verb, from, to);
       return ZOX_OK;

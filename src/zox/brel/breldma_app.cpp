@@ -2,24 +2,18 @@
 
 #include <new>
 
-#include "mosk.h"
 #include "zox/brel/checks.h"
 #include "zox/brel/handle.h"
 #include "zox/brel/impl_v3p0.h"
+#include "zox/image/image_cache.h"
 #include "zox/os/log.h"
 
 namespace zox::breldma_app {
 namespace {
 
-void CleanImageCache(const image_t& image) {
-  mosk_mem_cache_clean(reinterpret_cast<uintptr_t>(image_get_plane_ptr(&image, 0)),
-                       image_fmt_desc_get_total_plane_size(&image.fmt_desc), MOSK_MEM_CACHE_FLUSH_INVALIDATE,
-                       MOSK_MEM_DCACHE);
-}
-
 void CleanImageCaches(const image_t& src, const image_t& dst, const ProcOpts& opts) {
-  if (opts.clean_src) CleanImageCache(src);
-  if (opts.clean_dst) CleanImageCache(dst);
+  if (opts.clean_src) FlushCache(src);
+  if (opts.clean_dst) FlushCache(dst);
 }
 
 }  // namespace
@@ -123,7 +117,7 @@ Status BreldmaApp::Pad(image_t& brel, const PaddingParams& padding, const ProcOp
   if (!IsOpen()) return ZOX_FAIL(ZOX_FAILED, "%s: Attempting to pad from invalid state\n");
   if (const Status status = CheckPadParams(impl_->usecase, brel, padding))
     return ZOX_FAIL(status, "%s: Invalid padding parameters\n");
-  if (opts.clean_dst) CleanImageCache(brel);
+  if (opts.clean_dst) FlushCache(brel);
   return impl_->handle->Pad(impl_->usecase, brel, padding);
 }
 

@@ -23,10 +23,6 @@
 #include "zox/image/image_limits.h"
 #include "zox/types.h"
 
-namespace zox {
-using Status = int;  // ZOX_OK, ZOX_FAILED
-}
-
 namespace zox::breldma_app {
 
 // A linear format and the compressed format that it is converted to and from.

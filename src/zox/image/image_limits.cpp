@@ -9,12 +9,6 @@ using zox::IsAligned;
 
 namespace {
 
-// 0, which no descriptor of a frame takes, when nothing is aligned so or the result does not fit.
-uint32_t AlignOrZero(uint32_t value, uint32_t alignment) {
-  const uint64_t aligned = alignment != 0 ? zox::AlignUp(uint64_t{value}, alignment) : 0;
-  return zox::FitsU32(aligned) ? static_cast<uint32_t>(aligned) : 0;
-}
-
 bool HasLinearPlanes(const image_fmt_desc_t& desc) { return !image_fmt_is_brel(desc.fmt) && desc.num_planes != 0; }
 
 }  // namespace
@@ -57,6 +51,6 @@ int32_t ImageLimits::GetAlignedImageFmtDesc(image_fmt_t fmt, uint32_t width, uin
                                             image_fmt_desc_t& out) const {
   if (const int32_t status = image_fmt_get_desc_tp_(fmt, width, height, &out)) return status;
   if (!HasLinearPlanes(out)) return ZOX_OK;
-  const uint32_t stride = AlignOrZero(out.planes[0].stride, stride_align);
-  return image_fmt_get_desc_(fmt, width, height, stride, AlignOrZero(height, scanline_align), false, &out);
+  const uint32_t stride = zox::AlignUpOrZero(out.planes[0].stride, stride_align);
+  return image_fmt_get_desc_(fmt, width, height, stride, zox::AlignUpOrZero(height, scanline_align), false, &out);
 }

@@ -11,8 +11,6 @@ namespace zox {
 // Stands for every size that no buffer can hold. Sums of a few such sizes still fit 64 bits.
 inline constexpr uint64_t kTooLarge = uint64_t{1} << 32;
 
-constexpr uint32_t Saturate(uint64_t size) { return static_cast<uint32_t>(std::min<uint64_t>(size, UINT32_MAX)); }
-
 // a x b / divisor, or kTooLarge when that is more. A divisor of 0 counts as none.
 constexpr uint64_t CappedProduct(uint64_t a, uint64_t b, uint32_t divisor = 1) {
   uint64_t product = 0;

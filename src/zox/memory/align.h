@@ -32,4 +32,12 @@ inline bool IsPointerAligned(const void* pointer, uint64_t unit) {
 
 constexpr bool FitsU32(uint64_t value) { return value <= UINT32_MAX; }
 
+constexpr uint32_t Saturate(uint64_t size) { return FitsU32(size) ? static_cast<uint32_t>(size) : UINT32_MAX; }
+
+// For units that nobody has checked: 0 when the unit is 0 or the result does not fit.
+constexpr uint32_t AlignUpOrZero(uint32_t value, uint32_t unit) {
+  const uint64_t aligned = unit != 0 ? AlignUp(uint64_t{value}, unit) : 0;
+  return FitsU32(aligned) ? static_cast<uint32_t>(aligned) : 0;
+}
+
 }  // namespace zox

@@ -9,8 +9,6 @@
 namespace zox {
 namespace {
 
-uint32_t Saturate(uint64_t value) { return static_cast<uint32_t>(std::min<uint64_t>(value, UINT32_MAX)); }
-
 int CheckMinimumAlignment(uint32_t alignment) {
   if (IsPowerOfTwo(alignment)) return ZOX_OK;
   ZOX_LOG(ZOX_LOG_ERROR, "%s: Invalid minimum alignment specified\n", "Init");
