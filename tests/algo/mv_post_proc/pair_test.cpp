@@ -211,6 +211,10 @@ TEST_P(EveryForm, FramesMayHaveAnotherStrideThanTheUsecase) {
 
 TEST_P(EveryForm, WithoutTheEngineACallAllocatesNothing) {
   Rig rig({.form = GetParam(), .me = true}, DefaultConfig(kMcFeatureMvrNoOverlap, 5));
+  // A thread allocates while it starts: wait until all have.
+  const std::vector<zox_thread_job_t> idle_jobs(RigSetup().pool_threads, {[](void*) {}, nullptr});
+  ASSERT_EQ(zod_thread_group_execute(rig.resources.thread_group, idle_jobs.data(), idle_jobs.size(), 1), ZOX_OK);
+
   const uint64_t before = AllocationCount();
   const int32_t status = rig.Process() | rig.Process();
   EXPECT_EQ(AllocationCount(), before);
