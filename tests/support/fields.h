@@ -25,11 +25,13 @@ template <class T>
 class Field {
  public:
   Field() = default;
-  Field(int rows, int cols, T fill = {}) : rows(rows), cols(cols), elements_(rows * kMvRowElements, fill) {}
+  Field(int rows, int cols, T fill = {}) : rows(rows), cols(cols), rows_(rows) {
+    for (Row& row : rows_) std::fill_n(row.elements, kMvRowElements, fill);
+  }
   Field(int rows, int cols, const FieldMaker<T>& make) : Field(rows, cols) { Fill(make); }
 
-  T& operator()(int row, int col) { return elements_[row * kMvRowElements + col]; }
-  const T& operator()(int row, int col) const { return elements_[row * kMvRowElements + col]; }
+  T& operator()(int row, int col) { return rows_[row].elements[col]; }
+  const T& operator()(int row, int col) const { return rows_[row].elements[col]; }
   bool Contains(int row, int col) const { return row >= 0 && row < rows && col >= 0 && col < cols; }
   const T& Nearest(int row, int col) const {
     return (*this)(std::clamp(row, 0, rows - 1), std::clamp(col, 0, cols - 1));
@@ -37,7 +39,7 @@ class Field {
 
   // Descriptors know no const: kernels that only read take the same kind.
   MvArrDesc_s* desc() const {
-    desc_ = {const_cast<T*>(elements_.data()), nullptr, staged, static_cast<int16_t>(rows), static_cast<int16_t>(cols)};
+    desc_ = {const_cast<Row*>(rows_.data()), nullptr, staged, static_cast<int16_t>(rows), static_cast<int16_t>(cols)};
     return &desc_;
   }
 
@@ -66,12 +68,12 @@ class Field {
     return Where([&](T word) { return (word & bits) != 0; });
   }
 
-  uint32_t Hash() const { return Fnv1a(elements_.data(), sizeof(T) * kMvRowElements, sizeof(T) * cols, rows); }
+  uint32_t Hash() const { return Fnv1a(rows_.data(), sizeof(Row), sizeof(T) * cols, rows); }
 
   // Also compares what lies behind the last column.
   bool operator==(const Field& other) const {
-    return elements_.size() == other.elements_.size() &&
-           std::memcmp(elements_.data(), other.elements_.data(), sizeof(T) * elements_.size()) == 0;
+    return rows_.size() == other.rows_.size() &&
+           std::memcmp(rows_.data(), other.rows_.data(), sizeof(Row) * rows_.size()) == 0;
   }
 
   int rows = 0;
@@ -79,7 +81,11 @@ class Field {
   uint8_t staged = 1;
 
  private:
-  std::vector<T> elements_;
+  struct alignas(128) Row {  // as the engines want it
+    T elements[kMvRowElements];
+  };
+
+  std::vector<Row> rows_;
   mutable MvArrDesc_s desc_ = {};
 };
 

@@ -200,7 +200,7 @@ TEST(GradFilter, FollowsModeAndMeanMotion) {
     EXPECT_EQ(SEBU_AnalyzeMVandEnableGradFilter(field.desc(), &config), test.expected);
   }
   config.interp.grad_filter_mode = 3;
-  EXPECT_EQ(AnalyzeMVandEnableGradFilter(Vectors().desc(), &config), 0u);
+  EXPECT_EQ(AnalyzeMVandEnableGradFilter(Vectors(0, 0).desc(), &config), 0u);
 }
 
 TEST(Project, VectorFormsRefuseWithoutWriting) {

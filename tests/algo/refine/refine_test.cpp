@@ -11,17 +11,6 @@ namespace {
 using namespace refine_twins;
 using namespace zod::algo;
 
-// The names of the fields that differ.
-std::string Differences(const Pair& a, const Pair& b) {
-  const std::pair<const char*, bool> fields[] = {
-      {"mv ", a.mv == b.mv},         {"mv32 ", a.mv32 == b.mv32},         {"info ", a.info == b.info},
-      {"zero ", a.zero == b.zero},   {"next ", a.stats[0] == b.stats[0]}, {"prev ", a.stats[1] == b.stats[1]},
-      {"match ", a.match == b.match}};
-  std::string names;
-  for (const auto& [name, equal] : fields) names += equal ? "" : name;
-  return names;
-}
-
 // Calls `expect` with what each form of the kernel makes of `pair`.
 void ForEachForm(const Twin& twin, const Pair& pair, const std::function<void(Pair&)>& expect) {
   for (auto form : {twin.named, twin.vector}) {

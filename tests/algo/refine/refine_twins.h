@@ -1,6 +1,8 @@
 // Each refinement kernel in its obvious form, by its plain name and by its SEBU_ names; and pairs to run them on.
 #pragma once
 
+#include <string>
+
 #include "algo/refine/plain_refine.h"
 #include "algo/refine/refine.h"
 
@@ -10,6 +12,17 @@ using namespace plain_refine;
 
 inline void* const kArea = WorkArea::bytes;
 constexpr uint32_t kAreaSize = WorkArea::kSize;
+
+// The names of the fields that differ.
+inline std::string Differences(const Pair& a, const Pair& b) {
+  const std::pair<const char*, bool> fields[] = {
+      {"mv ", a.mv == b.mv},         {"mv32 ", a.mv32 == b.mv32},         {"info ", a.info == b.info},
+      {"zero ", a.zero == b.zero},   {"next ", a.stats[0] == b.stats[0]}, {"prev ", a.stats[1] == b.stats[1]},
+      {"match ", a.match == b.match}};
+  std::string names;
+  for (const auto& [name, equal] : fields) names += equal ? "" : name;
+  return names;
+}
 
 struct Twin {
   const char* name;
