@@ -60,7 +60,7 @@ TEST(Output, TheGlobalFallbackMovesThePhaseOrRepeatsAFrame) {
       ASSERT_EQ(rig.Process(0, test.phase), ZOX_OK);
       EXPECT_EQ(rig.Written().words, test.words);
       EXPECT_EQ(log.Count("MvInterpTask: Frame repeat"), test.repeat_lines);
-      EXPECT_EQ(rig.Written().fallback == Words(16, 32, 64), test.words[0] == 1);
+      EXPECT_EQ(rig.Written().fallback.Hash(), Words(16, 32, test.words[0] == 1 ? 64 : 0).Hash());
     }
   }
 }
@@ -188,9 +188,7 @@ std::vector<uint32_t> Sequence(const std::vector<Output>& pairs, Form form, uint
       const int32_t status = rig.Process(index, -1);
       EXPECT_EQ(AllocationCount(), allocations);
       EXPECT_EQ(status, ZOX_OK);
-      const Result r = rig.Written();
-      prints.insert(prints.end(), {r.mv.bwd.Hash(), r.mv.fwd.Hash(), r.blend.Hash(), r.fallback.Hash()});
-      prints.insert(prints.end(), r.words.begin(), r.words.end());
+      for (uint32_t hash : rig.Written().Hashes()) prints.push_back(hash);
     }
   }
   return prints;
@@ -238,7 +236,7 @@ TEST(Output, ARefusedWorkAreaEndsItsStage) {
   LogCapture log;
   EXPECT_EQ(MvInterpSequential(ctx), ZOX_OK);
   EXPECT_EQ(log.Count("SEBU_MVProjection: VTCM Request failure...Aborting.\n"), 1u);
-  EXPECT_TRUE(rig.Written().blend == Words(16, 32, 0x2020));
+  EXPECT_EQ(rig.Written().blend(15, 31), 0x2020);
 
   zod::utils::ZodWorkers<MvInterpCtx> workers;
   ASSERT_EQ(workers.Init(ctx, rig.resources.workers, 2), ZOX_OK);

@@ -44,9 +44,10 @@ struct Result {
   Words fallback;
   std::array<int, 4> words;  // left, right, phase, phase of the local fallback
 
-  bool operator==(const Result& other) const {
-    return mv == other.mv && blend == other.blend && fallback == other.fallback && words == other.words;
+  std::array<uint32_t, 5> Hashes() const {
+    return {mv.bwd.Hash(), mv.fwd.Hash(), blend.Hash(), fallback.Hash(), Fnv1a(words.data(), 0, sizeof words, 1)};
   }
+  bool operator==(const Result& other) const { return Hashes() == other.Hashes(); }
 };
 
 // Scratch and output record begin dirty.

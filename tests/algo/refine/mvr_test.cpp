@@ -35,7 +35,7 @@ TEST(MvrResults, EachValueGoesToItsPlace) {
     EXPECT_EQ(Components(match(0, col)), (std::vector{108, 109, 106, 107}));
     EXPECT_EQ(Components(zero(0, col)), (std::vector{1, 110, 111, 112}));
   }
-  EXPECT_TRUE(info == Words(1, 70, 0xF6FF));
+  EXPECT_EQ(info.Hash(), Words(1, 70, 0xF6FF).Hash());
 }
 
 TEST(MvrResults, PartsAreQuartersOfTheRows) {
@@ -78,7 +78,7 @@ struct EngineJob {
   Pair& s;
   EngineFrames quarter{s.quarter};
   EngineFrames frames{s.frames8()};
-  VectorPair refined = UniformMotion(s.rows, s.cols);
+  VectorPair refined = s.mv;
   Field<uint8_t> flags1{s.rows, s.cols};
   Field<uint8_t> flags2{s.rows, s.cols};
   Field<mvr_blk_result_t> results{s.rows, s.cols};
