@@ -58,8 +58,7 @@ int GetInUpscaledImageFmtDesc(const ConfigurationContext& ctx, ImageBatch::Desc&
                              &out.fmt_desc);
 }
 
-// FINT draws into these when the host's linear frames do not suit it; the algorithm, when the outputs are to be
-// encoded.
+// FINT draws into these when the host's linear frames do not suit it; the algorithm, when the outputs are compressed.
 int GetOutLinearImageBatchConfig(const ConfigurationContext& ctx, ImageBatch::Desc& out) {
   const bool fint = ctx.params.fint_supported != 0;
   const bool brel = image_fmt_is_brel(ctx.out_frame.fmt);

@@ -69,8 +69,7 @@ struct GenerateZodOutputsParams {
 QuantInterpPoints GetAlgoTopQuantInterpPoints(const OutputBatchMgr& batch_mgr);
 
 // Runs the algorithm for `num_interp` outputs of the pair, from its output `interp_start_idx` on, into the elements of
-// either view or both. A pair without interpolated outputs still has its motion worked out, since the next builds on
-// it.
+// either view or both. A pair without interpolated outputs still has its motion worked out, for the next pair's sake.
 int RunAlgoTop(AlgoTop& algo, const AlgoTopProcInParams& in, int interp_start_idx, int num_interp,
                BatchView<MvInterpOutBatch> mv_interp_out, BatchView<ImageBatch> algo_img_out,
                const AlgoTopProcScalingOutParams& scaling_out);
