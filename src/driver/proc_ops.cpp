@@ -6,7 +6,7 @@
 #include "driver/config.h"
 #include "driver/frame_view.h"
 #include "driver/timing.h"
-#include "mosk.h"
+#include "zox/image/image_cache.h"
 #include "zox/image_plane.h"
 #include "zox/mem.h"
 #include "zox/memory/align.h"
@@ -71,21 +71,15 @@ Fields GetMbiFields(const OpticalFlowMbi& element) {
 
 }  // namespace
 
-int FlushCache(const image_t& frame) {
-  return mosk_mem_cache_clean(reinterpret_cast<uintptr_t>(image_get_plane_ptr(&frame, 0)),
-                              image_fmt_desc_get_total_plane_size(&frame.fmt_desc), MOSK_MEM_CACHE_FLUSH_INVALIDATE,
-                              MOSK_MEM_DCACHE);
-}
-
 int CopySrcToDst(const image_t& src, image_t& dst, const ImageCacheFlushOpts& opts) {
   if (src.fmt_desc.fmt != dst.fmt_desc.fmt) {
     return ZOX_FAIL(ZOX_FAILED,
                     "%s: Failed to copy source image, source format %d and destination format %d mismatch\n",
                     src.fmt_desc.fmt, dst.fmt_desc.fmt);
   }
-  if (opts.flush_src) FlushCache(src);
+  if (opts.flush_src) zox::FlushCache(src);
   if (image_planes_copy_to_all(&src.plane_intf, &dst.plane_intf) != ZOX_OK) return ZOX_FAILED;
-  if (opts.flush_dst) FlushCache(dst);
+  if (opts.flush_dst) zox::FlushCache(dst);
   return ZOX_OK;
 }
 
@@ -145,7 +139,7 @@ void PadLinearImage(image_t& frame, int block_size) {
     const uint32_t subsampling = desc.width / plane.width;
     ExtendPlane(image_get_plane_ptr(&frame, i), plane, width / subsampling, height / subsampling);
   }
-  FlushCache(frame);
+  zox::FlushCache(frame);
 }
 
 int PadBrelImage(BreldmaApp& app, image_t& frame, bool align16) {

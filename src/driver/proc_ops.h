@@ -17,8 +17,6 @@ struct ImageCacheFlushOpts {
   bool flush_dst = false;
 };
 
-int FlushCache(const image_t& frame);
-
 // Copies the planes of a frame into another of the same format.
 int CopySrcToDst(const image_t& src, image_t& dst, const ImageCacheFlushOpts& opts);
 // Copies, decodes or encodes, whichever the two formats ask for. Only a copy works without `app`.

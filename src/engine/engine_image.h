@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "mosk.h"
 #include "zox/image.h"
+#include "zox/image/image_cache.h"
 
 namespace zod {
 
@@ -24,9 +24,6 @@ inline uintptr_t PlanesAddr(const image_t& image) {
 inline uint32_t PlanesSize(const image_t& image) { return image_fmt_desc_get_total_plane_size(&image.fmt_desc); }
 
 // The engines work past the processor's data cache: what they will read or write has to leave it.
-inline void FlushCache(uintptr_t addr, uint32_t size) {
-  mosk_mem_cache_clean(addr, size, MOSK_MEM_CACHE_FLUSH_INVALIDATE, MOSK_MEM_DCACHE);
-}
-inline void FlushCache(const image_t& image) { FlushCache(PlanesAddr(image), PlanesSize(image)); }
+using zox::FlushCache;
 
 }  // namespace zod

@@ -94,9 +94,29 @@ bool HoldFrames(const DmaFrameRecord& record, const buf_desc_t& linear, const bu
 
 void* AddressOf(const buf_desc_t* buf) { return buf != nullptr ? reinterpret_cast<void*>(buf->addr) : nullptr; }
 
-enum class Direction { kDecode, kEncode };
+struct Direction {
+  const char* verb;
+  DmaFrameRecord zox_appv1_breldma_ctx::*record;
+  int (*run)(void* session, const DmaFrameRecord* record);
+  bool from_linear;
+};
 
-int32_t Transfer(const char* name, Direction direction, zox_appv1_breldma_t* ctx, const buf_desc_t* src,
+constexpr Direction kDecode{"decode", &zox_appv1_breldma_ctx::decode, nDmaApp2_decode, false};
+constexpr Direction kEncode{"encode", &zox_appv1_breldma_ctx::encode, nDmaApp2_encode, true};
+
+bool RunTransfer(const Direction& direction, zox_appv1_breldma_ctx& ctx, const buf_desc_t& src, const buf_desc_t& dst) {
+  DmaFrameRecord& record = ctx.*direction.record;
+  const buf_desc_t& linear = direction.from_linear ? src : dst;
+  const buf_desc_t& compressed = direction.from_linear ? dst : src;
+  if (!HoldFrames(record, linear, compressed)) return false;
+  record.src.Set(AddressOf(&src));
+  record.dst.Set(AddressOf(&dst));
+  zox::FlushCache(src.addr, src.size);
+  zox::FlushCache(dst.addr, dst.size);
+  return direction.run(ctx.session, &record) == kDmaOk;
+}
+
+int32_t Transfer(const char* name, const Direction& direction, zox_appv1_breldma_t* ctx, const buf_desc_t* src,
                  const buf_desc_t* dst) {
   if (IsNull(ctx)) return ZOX_FAILED;
   void* const from = AddressOf(src);
@@ -105,22 +125,12 @@ int32_t Transfer(const char* name, Direction direction, zox_appv1_breldma_t* ctx
     ZOX_LOG(ZOX_LOG_ERROR, "%s : Invalid buffer pointers (0x%p, 0x%p)", name, from, to);
     return ZOX_FAILED;
   }
-
-  const bool encoding = direction == Direction::kEncode;
-  const char* verb = encoding ? "encode" : "decode";
-  DmaFrameRecord& record = encoding ? (*ctx)->encode : (*ctx)->decode;
-  if (encoding ? HoldFrames(record, *src, *dst) : HoldFrames(record, *dst, *src)) {
-    record.src.Set(from);
-    record.dst.Set(to);
-    zox::FlushCache(src->addr, src->size);
-    zox::FlushCache(dst->addr, dst->size);
-    if ((encoding ? nDmaApp2_encode : nDmaApp2_decode)((*ctx)->session, &record) == kDmaOk) {
-      ZOX_LOG(ZOX_LOG_LOW, "%s : %s frame complete (0x%p to 0x%p)", name, verb, from, to);
-      return ZOX_OK;
-    }
+  if (!RunTransfer(direction, **ctx, *src, *dst)) {
+    ZOX_LOG(ZOX_LOG_ERROR, "%s : unable to %s frame (0x%p to 0x%p)", name, direction.verb, from, to);
+    return ZOX_FAILED;
   }
-  ZOX_LOG(ZOX_LOG_ERROR, "%s : unable to %s frame (0x%p to 0x%p)", name, verb, from, to);
-  return ZOX_FAILED;
+  ZOX_LOG(ZOX_LOG_LOW, "%s : %s frame complete (0x%p to 0x%p)", name, direction.verb, from, to);
+  return ZOX_OK;
 }
 
 }  // namespace
@@ -149,11 +159,11 @@ int32_t zox_appv1_breldma_open_dual_desc(zox_appv1_breldma_t* ctx, const image_f
 }
 
 int32_t zox_appv1_breldma_decode(zox_appv1_breldma_t* ctx, const buf_desc_t* src, const buf_desc_t* dst) {
-  return Transfer(__func__, Direction::kDecode, ctx, src, dst);
+  return Transfer(__func__, kDecode, ctx, src, dst);
 }
 
 int32_t zox_appv1_breldma_encode(zox_appv1_breldma_t* ctx, const buf_desc_t* src, const buf_desc_t* dst) {
-  return Transfer(__func__, Direction::kEncode, ctx, src, dst);
+  return Transfer(__func__, kEncode, ctx, src, dst);
 }
 
 int32_t zox_appv1_breldma_enter_lpm(zox_appv1_breldma_t* ctx) { return Close(__func__, ctx); }
