@@ -83,6 +83,10 @@ ZOX_API uint32_t image_fmt_desc_get_total_plane_size(const image_fmt_desc_t* des
 
 // The compressed form of a linear format and the reverse (TP10 gives P010). Other values come back unchanged.
 ZOX_API image_fmt_t image_fmt_to_brel_inv_(image_fmt_t fmt);
+// The same, but a linear format stays as it is.
+inline image_fmt_t image_fmt_to_linear(image_fmt_t fmt) {
+  return image_fmt_is_brel(fmt) ? image_fmt_to_brel_inv_(fmt) : fmt;
+}
 // The luma-only form of a 4:2:0 format. Other values, IMAGE_FMT_P010_UV among them, come back unchanged.
 ZOX_API image_fmt_t image_fmt_to_luma_(image_fmt_t fmt);
 

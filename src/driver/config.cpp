@@ -48,7 +48,7 @@ int TakeLimits(const std::pair<int, ImageLimits>& answer, const char* module_nam
 
 int GetBreldmaLimits(const ConfigurationContext& ctx, ImageLimits& limits) {
   const auto take = [&](image_fmt_t brel) {
-    const zox::breldma_app::FmtDesc fmts{LinearForm(ctx.in_frame.fmt), brel};
+    const zox::breldma_app::FmtDesc fmts{image_fmt_to_linear(ctx.in_frame.fmt), brel};
     return TakeLimits(BreldmaApp::GetImageLimits(fmts, /*relaxed_dims=*/true), "BRELDMA app", limits);
   };
   const image_fmt_t brel = BrelForm(ctx.in_frame.fmt);
@@ -60,8 +60,8 @@ int GetModulesLimits(const ConfigurationContext& ctx, ModulesLimits& limits) {
   const image_fmt_t fmt_8bit = ctx.in_frame_8bit.fmt;
   limits = {.algo_top = kAlgoTopLimits, .super_res = kSuperResLimits};
 
-  if (const int status = TakeLimits(DownScaler::GetImageLimits({fmt_8bit, LinearForm(fmt_8bit)}), "downscaler OCRA",
-                                    limits.downscaler)) {
+  if (const int status = TakeLimits(DownScaler::GetImageLimits({fmt_8bit, image_fmt_to_linear(fmt_8bit)}),
+                                    "downscaler OCRA", limits.downscaler)) {
     return status;
   }
   if (const int status = GetBreldmaLimits(ctx, limits.breldma_app)) return status;
@@ -74,7 +74,7 @@ int GetModulesLimits(const ConfigurationContext& ctx, ModulesLimits& limits) {
     if (const int status = TakeLimits(answer, "FINT", limits.fint)) return status;
   }
   if (ctx.params.mvr_supported) {
-    return TakeLimits(Mvr::GetImageLimits(LinearForm(fmt_8bit), /*ds_factor=*/1), "MVR", limits.mvr);
+    return TakeLimits(Mvr::GetImageLimits(image_fmt_to_linear(fmt_8bit), /*ds_factor=*/1), "MVR", limits.mvr);
   }
   return ZOX_OK;
 }
@@ -129,8 +129,6 @@ int VerifyConfiguration(const ConfigurationContext& ctx) {
 }
 
 }  // namespace
-
-image_fmt_t LinearForm(image_fmt_t fmt) { return image_fmt_is_brel(fmt) ? image_fmt_to_brel_inv_(fmt) : fmt; }
 
 image_fmt_t BrelForm(image_fmt_t fmt) { return image_fmt_is_brel(fmt) ? fmt : image_fmt_to_brel_inv_(fmt); }
 
@@ -211,7 +209,7 @@ int ResolveImageFmtDesc(const ImageLimits& limits, ResolveOpts opts, const Frame
   if (limits.GetAlignedImageFmtDesc(frame.fmt, width, height, out) != ZOX_OK) return ZOX_FAILED;
   if (!opts.variants) return ZOX_OK;
 
-  for (const image_fmt_t fmt : {frame.fmt, opts.linear_variant ? LinearForm(frame.fmt) : frame.fmt}) {
+  for (const image_fmt_t fmt : {frame.fmt, opts.linear_variant ? image_fmt_to_linear(frame.fmt) : frame.fmt}) {
     for (const bool turned : {false, opts.swap}) {
       image_fmt_desc_t variant;
       if (limits.GetAlignedImageFmtDesc(fmt, turned ? height : width, turned ? width : height, variant) != ZOX_OK) {

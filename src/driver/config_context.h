@@ -9,10 +9,11 @@ namespace zod::driver::impl {
 
 using FrameDesc = super_res_frame_desc_t;  // {fmt, width, height}
 
-// A linear format is its own linear form, a compressed one its own BREL form.
-image_fmt_t LinearForm(image_fmt_t fmt);
+// A compressed format is its own BREL form.
 image_fmt_t BrelForm(image_fmt_t fmt);
-inline FrameDesc LinearForm(FrameDesc frame) { return {LinearForm(frame.fmt), frame.width, frame.height}; }
+inline FrameDesc image_fmt_to_linear(FrameDesc frame) {
+  return {image_fmt_to_linear(frame.fmt), frame.width, frame.height};
+}
 
 // A module that is absent accepts everything.
 struct ModulesLimits {

@@ -41,7 +41,7 @@ int GetInUpscaledImageFmtDesc(const ConfigurationContext& ctx, ImageBatch::Desc&
   out = {.batch_size = ctx.SuperResEnabled() ? 1 : 0};
   if (out.batch_size == 0) return ZOX_OK;
 
-  const FrameDesc frame = LinearForm(ctx.out_frame);
+  const FrameDesc frame = image_fmt_to_linear(ctx.out_frame);
   super_res_open_params_t aligned{};
   if (super_res_get_aligned_open_params(&ctx.in_frame, &frame, &aligned) != ZOX_OK) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to get super_res aligned open parameters\n");
@@ -67,7 +67,7 @@ int GetOutLinearImageBatchConfig(const ConfigurationContext& ctx, ImageBatch::De
   if (out.batch_size == 0) return ZOX_OK;
 
   const ImageLimits limits = fint ? ctx.limits.fint : Both(ctx.limits.breldma_app, ctx.limits.algo_top);
-  const FrameDesc frame = LinearForm(fint ? ctx.out_frame_8bit : ctx.out_frame);
+  const FrameDesc frame = image_fmt_to_linear(fint ? ctx.out_frame_8bit : ctx.out_frame);
   if (const int status = ResolveImageFmtDesc(limits, {}, frame, out.fmt_desc)) {
     return ZOX_FAIL(status, "%s: Failed to resolve image format descriptor for output linear image\n");
   }
@@ -116,7 +116,7 @@ int GetInCopyImageBatchConfig(const ConfigurationContext& ctx, bool worst, Image
 
 int GetInLinearImageBatchConfig(const ConfigurationContext& ctx, bool worst, ImageBatch::Desc& out) {
   out = {.batch_size = 1, .separate_bufs = true};
-  if (const int status = GetInLinearImageFmtDesc(ctx, LinearForm(ctx.proc_frame_8bit), worst, out.fmt_desc)) {
+  if (const int status = GetInLinearImageFmtDesc(ctx, image_fmt_to_linear(ctx.proc_frame_8bit), worst, out.fmt_desc)) {
     return ZOX_FAIL(status, "%s: Failed to resolve image format descriptor for input linear image\n");
   }
   return ZOX_OK;

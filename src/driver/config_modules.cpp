@@ -45,7 +45,7 @@ void GetDownScalerOcraUsecaseConfig(const ConfigurationContext& ctx, const vote:
   const uint32_t operational_fps = WholeFps(vote_config.ocra.operational_fps, actual_fps);
   ZOX_TRACE("%s: input_fps: %u, operational fps: %u\n", actual_fps, operational_fps);
   config.downscaler_usecase = {
-      .fmts = {image_fmt_to_luma_(src.fmt), image_fmt_to_luma_(LinearForm(src.fmt))},
+      .fmts = {image_fmt_to_luma_(src.fmt), image_fmt_to_luma_(image_fmt_to_linear(src.fmt))},
       .max_src_width = src.width,
       .max_src_height = src.height,
       .min_dst_width = dst.width,
@@ -64,7 +64,7 @@ void GetBreldmaUsecaseConfig(const ConfigurationContext& ctx, ModulesUsecaseConf
   FrameDesc frame = ctx.in_frame;
   if (ctx.flexible) frame.width = frame.height = std::max(frame.width, frame.height);
   config.breldma_usecase = {
-      {LinearForm(frame.fmt), BrelForm(frame.fmt)}, frame.width, frame.height, /*relaxed_dims=*/true};
+      {image_fmt_to_linear(frame.fmt), BrelForm(frame.fmt)}, frame.width, frame.height, /*relaxed_dims=*/true};
   config.breldma_shared = ctx.usecase.breldma_shared_en != 0;
   if (config.breldma_shared) config.breldma_worst_usecase = kSharedBreldmaWorstCase;
 }
@@ -114,7 +114,7 @@ int GetSuperResUsecaseParams(const ConfigurationContext& ctx, super_res_open_par
   if (const int status = super_res_get_aligned_open_params(&ctx.in_frame, &ctx.out_frame, &params)) {
     return ZOX_FAIL(status, "%s: ");
   }
-  params.out.fmt = LinearForm(ctx.out_frame.fmt);
+  params.out.fmt = image_fmt_to_linear(ctx.out_frame.fmt);
   params.shared_dma = 0;
   return ZOX_OK;
 }
@@ -130,7 +130,7 @@ int GetAlgoFrameFmtDesc(const ConfigurationContext& ctx, image_fmt_desc_t& out) 
     return status;
   }
 
-  const bool nv21 = LinearForm(ctx.proc_frame.fmt) == IMAGE_FMT_NV21;
+  const bool nv21 = image_fmt_to_linear(ctx.proc_frame.fmt) == IMAGE_FMT_NV21;
   const FrameDesc frame{nv21 ? IMAGE_FMT_NV21 : IMAGE_FMT_NV12, ctx.proc_frame.width, ctx.proc_frame.height};
   image_fmt_desc_t copy;
   image_fmt_desc_t linear;

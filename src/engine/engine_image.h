@@ -8,12 +8,9 @@
 
 namespace zod {
 
-// The linear counterpart of a BREL format; any other format itself.
-inline image_fmt_t LinearFmt(image_fmt_t fmt) { return image_fmt_is_brel(fmt) ? image_fmt_to_brel_inv_(fmt) : fmt; }
-
 // NV12 or NV21, whole or luma alone, linear or BREL: what the engines that only look at luma accept.
 inline bool Has8BitLuma(image_fmt_t fmt) {
-  const image_fmt_t linear = LinearFmt(fmt);
+  const image_fmt_t linear = image_fmt_to_linear(fmt);
   return linear == IMAGE_FMT_NV12 || linear == IMAGE_FMT_NV12_Y || linear == IMAGE_FMT_NV21 ||
          linear == IMAGE_FMT_NV21_Y;
 }

@@ -40,7 +40,7 @@ std::pair<int32_t, ImageLimits> GetImageLimitsCommon(image_fmt_t fmt, int32_t bl
   limits.min_height = kMinHeight;
   limits.max_width = limits.max_height = kJorvfrcMaxFrameSize;
   limits.width_align = limits.height_align = limits.scanline_align = blk_size;
-  limits.stride_align = kStrideAlignSamples * (LinearFmt(fmt) == IMAGE_FMT_P010 ? 2 : 1);
+  limits.stride_align = kStrideAlignSamples * (image_fmt_to_linear(fmt) == IMAGE_FMT_P010 ? 2 : 1);
   limits.addr_align = kEngineAddrAlign;
   return {ZOX_OK, limits};
 }
@@ -146,7 +146,7 @@ int32_t CheckOutputImage(const image_t* output, const image_t* first_output, con
   const image_fmt_desc_t& input = in.prev->fmt_desc;
   if (desc.width != input.width) return ZOX_FAIL(ZOX_FAILED, "%s: Output image width mismatches input\n");
   if (desc.height != input.height) return ZOX_FAIL(ZOX_FAILED, "%s: Output image height mismatches input\n");
-  if (LinearFmt(desc.fmt) != LinearFmt(input.fmt)) {
+  if (image_fmt_to_linear(desc.fmt) != image_fmt_to_linear(input.fmt)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid output image format based on provided input image format\n");
   }
   if (desc.fmt != first_output->fmt_desc.fmt) {
@@ -241,7 +241,7 @@ int32_t PrepareRun(uintptr_t handle, const In& in, const Out& out, const ProcOpt
 }  // namespace
 
 bool Fint::FmtSupported(image_fmt_t fmt) {
-  const image_fmt_t linear = LinearFmt(fmt);
+  const image_fmt_t linear = image_fmt_to_linear(fmt);
   return linear == IMAGE_FMT_NV12 || linear == IMAGE_FMT_NV21 || linear == IMAGE_FMT_P010;
 }
 

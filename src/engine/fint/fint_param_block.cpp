@@ -15,7 +15,7 @@ static_assert(kMaxInterps == kJorvfrcMaxOutputs);
 template <class In>
 void BeginBlock(JorvfrcMode mode, const In& in, image_fmt_t output_fmt, const BufDesc& stats, FintParamBlock& block) {
   const image_fmt_desc_t& desc = in.prev->fmt_desc;
-  const bool ten_bit = LinearFmt(desc.fmt) == IMAGE_FMT_P010;
+  const bool ten_bit = image_fmt_to_linear(desc.fmt) == IMAGE_FMT_P010;
   const bool packed = desc.fmt == IMAGE_FMT_TP10_BREL || output_fmt == IMAGE_FMT_TP10_BREL;
 
   block = {};

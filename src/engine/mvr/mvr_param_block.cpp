@@ -11,7 +11,7 @@ namespace zod::hw::mvr {
 namespace {
 
 JorvFormat FormatCode(image_fmt_t fmt) {
-  switch (LinearFmt(fmt)) {
+  switch (image_fmt_to_linear(fmt)) {
     case IMAGE_FMT_NV12:
     case IMAGE_FMT_NV21:
       return JORV_FORMAT_NV12;

@@ -145,7 +145,7 @@ class impl::Impl {
 };
 
 bool DownScaler::FmtDescSupported(FmtDesc fmts) {
-  return LinearFmt(fmts.src()) == LinearFmt(fmts.dst()) && Has8BitLuma(fmts.src());
+  return image_fmt_to_linear(fmts.src()) == image_fmt_to_linear(fmts.dst()) && Has8BitLuma(fmts.src());
 }
 
 std::pair<int32_t, ImageLimits> DownScaler::GetImageLimits(FmtDesc fmts) {

@@ -22,7 +22,7 @@ Status CheckUsecaseParams(const UsecaseParams& params) {
 
 // The smallest frame of the format, or of its linear form: enough to see what planes it has.
 Status DescribeSampleFrame(image_fmt_t fmt, image_fmt_desc_t& desc) {
-  return image_fmt_get_desc_tp_(image_fmt_is_brel(fmt) ? image_fmt_to_brel_inv_(fmt) : fmt, 2, 2, &desc);
+  return image_fmt_get_desc_tp_(image_fmt_to_linear(fmt), 2, 2, &desc);
 }
 
 Status GetLinearImagePlaneBpp(image_fmt_t fmt, std::vector<uint32_t>& list) {
