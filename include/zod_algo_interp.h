@@ -15,10 +15,10 @@ struct McConfig;
 struct zod_vtcm_info;
 struct zod_vtcm_params;
 
-namespace zod::algo::interp {
-class Interp;
+namespace zod::algo::interp::impl {
+class InterpImpl;
 }
-using zod_algo_interp_t = zod::algo::interp::Interp*;
+using zod_algo_interp_t = zod::algo::interp::impl::InterpImpl*;
 
 struct zod_algo_interp_usecase_params_t {
   zod_algo_img_desc_t img_desc;                      // format 0, at least 256 x 128, the height a multiple of 8

@@ -16,7 +16,7 @@ struct zod_vtcm_info;
 struct zod_vtcm_params;
 
 namespace zod::algo::mbi_parser::impl {
-struct MbiParserImpl;
+class MbiParserImpl;
 }
 using zod_algo_mbi_parser_t = zod::algo::mbi_parser::impl::MbiParserImpl*;
 

@@ -16,7 +16,11 @@
 
 struct zod_vtcm_info;
 struct zod_vtcm_params;
-struct MvInterpImpl;
+
+namespace zod::algo::mv_interp::impl {
+class MvInterpImpl;
+}
+using zod_algo_mv_interp_t = zod::algo::mv_interp::impl::MvInterpImpl*;
 
 // Every grid is the frame's size in 8x8 blocks, rounded up.
 struct zod_algo_mv_interp_usecase_params_t {
@@ -45,9 +49,9 @@ struct zod_algo_mv_interp_out_params_t {
   zod_algo_mv_interp_out_t* mv_interp_out;
 };
 
-ZOX_API int32_t zod_algo_mv_interp_init(MvInterpImpl** handle);
+ZOX_API int32_t zod_algo_mv_interp_init(zod_algo_mv_interp_t* handle);
 // Leaves *handle as it is.
-ZOX_API void zod_algo_mv_interp_destroy(MvInterpImpl** handle);
+ZOX_API void zod_algo_mv_interp_destroy(zod_algo_mv_interp_t* handle);
 
 // Both give all zeros for a null input.
 ZOX_API void zod_algo_mv_interp_get_scratch_req(zod_buf_prop_t* out,
@@ -56,11 +60,12 @@ ZOX_API void zod_algo_mv_interp_get_vtcm_req(zod_vtcm_params* out, const zod_alg
                                              const zod_vtcm_info* available);
 
 // A refused use case or scratch keeps the last configuration. After any other failure there is none.
-ZOX_API int32_t zod_algo_mv_interp_config(MvInterpImpl** handle, const zod_algo_mv_interp_usecase_params_t* usecase,
+ZOX_API int32_t zod_algo_mv_interp_config(zod_algo_mv_interp_t* handle,
+                                          const zod_algo_mv_interp_usecase_params_t* usecase,
                                           const zod_buf_desc_t* scratch);
 
 // Fills the record of one output. The caller holds at least 256 KiB of fast memory. A refusal leaves the record alone.
-ZOX_API int32_t zod_algo_mv_interp_process(MvInterpImpl** handle, const zod_algo_resource_desc_t* resource,
+ZOX_API int32_t zod_algo_mv_interp_process(zod_algo_mv_interp_t* handle, const zod_algo_resource_desc_t* resource,
                                            const zod_algo_mv_interp_in_params_t* in,
                                            const zod_algo_mv_interp_out_params_t* out);
 

@@ -226,8 +226,8 @@ int FrameInterpParallel(InterpWorkers& workers) {
   return status;
 }
 
-int FrameInterpSequential(InterpCtx& ctx) { return RunSequential(ctx, Route::kVector); }
+int FrameInterpSequential(InterpCtx* ctx) { return RunSequential(*ctx, Route::kVector); }
 
-int FrameInterpSequentialRef(InterpCtx& ctx) { return RunSequential(ctx, Route::kReference); }
+int FrameInterpSequentialRef(InterpCtx* ctx) { return RunSequential(*ctx, Route::kReference); }
 
 }  // namespace zod::algo::interp::impl

@@ -41,7 +41,7 @@ using InterpWorkers = utils::ZodWorkers<InterpCtx>;
 constexpr int kInterpWorkers = 4;
 
 int FrameInterpParallel(InterpWorkers& workers);
-int FrameInterpSequential(InterpCtx& ctx);
-int FrameInterpSequentialRef(InterpCtx& ctx);
+int FrameInterpSequential(InterpCtx* ctx);
+int FrameInterpSequentialRef(InterpCtx* ctx);
 
 }  // namespace zod::algo::interp::impl

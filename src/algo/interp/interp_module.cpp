@@ -1,7 +1,7 @@
 // The exported functions of frame interpolation: checks, scratch, and the choice of a driver.
 #include <algorithm>
-#include <new>
 
+#include "algo/core/module.h"
 #include "algo/core/scratch.h"
 #include "algo/interp/interp_drivers.h"
 #include "zod_algo_interp.h"
@@ -9,17 +9,23 @@
 #include "zox/memory/align.h"
 #include "zox/os/log.h"
 
-namespace zod::algo::interp {
+namespace zod::algo::interp::impl {
 
 using Usecase = zod_algo_interp_usecase_params_t;
 using InParams = zod_algo_interp_in_params_t;
 using OutParams = zod_algo_interp_out_params_t;
 
-namespace impl {
 namespace {
 
-constexpr int32_t kMinWidth = 256;
-constexpr int32_t kMinHeight = 128;
+constexpr modules::Drivers<InterpCtx> kDrivers = {
+    .reference = FrameInterpSequentialRef,
+    .reference_failed = "%s: Failed to run interp reference\n",
+    .sequential = FrameInterpSequential,
+    .sequential_failed = "%s: Failed to run sequential interp\n",
+    .parallel = FrameInterpParallel,
+    .parallel_failed = "%s: Failed to run parallel interp\n",
+    .too_few_threads = "%s: Failed to initialize interp workers, at least %d threads are required in the worker pool\n",
+};
 
 // 1, 2 or 4; 0 for 0.
 uint32_t GetNumThreads(const Usecase& usecase) {
@@ -43,11 +49,9 @@ zod_buf_prop_t GetScratchReq(const Usecase& usecase) {
 
 int CheckUsecaseParams(const Usecase& usecase) {
   const FrameBufDim& dim = usecase.img_desc.dim;
-  const zod_algo_mv_desc_t grid = {kMvFormat8, zox::DivUp(dim.width, kBlockSize), zox::DivUp(dim.height, kBlockSize)};
+  const zod_algo_mv_desc_t grid = modules::GridOf(dim);
   const zod_algo_mv_interp_out_desc_t& fields = usecase.mv_interp_out_desc;
-  const bool frames_fit = usecase.img_desc.format == kAlgoImgFormat420 &&
-                          static_cast<int32_t>(dim.width) >= kMinWidth &&
-                          static_cast<int32_t>(dim.height) >= kMinHeight && dim.height % kBlockSize == 0;
+  const bool frames_fit = usecase.img_desc.format == kAlgoImgFormat420 && modules::IsSupportedSize(dim);
   return frames_fit && fields.mv == grid && fields.blend_map == grid && fields.fb_map == grid ? ZOX_OK : ZOX_FAILED;
 }
 
@@ -110,77 +114,63 @@ InterpCtx MakeContext(uint8_t* scratch, uint32_t num_threads, const InParams& in
 }
 
 }  // namespace
-}  // namespace impl
 
-class Interp {
+class InterpImpl {
  public:
   int Config(const Usecase& usecase, const zod_buf_desc_t& scratch);
   int Process(const zod_algo_resource_desc_t& resources, const InParams& in, const OutParams& out);
 
  private:
-  impl::InterpCtx* ctx_ = nullptr;  // at the start of the caller's scratch; null until a configuration succeeds
+  InterpCtx* ctx_ = nullptr;  // at the start of the caller's scratch; null until a configuration succeeds
   Usecase usecase_ = {};
 };
 
-int Interp::Config(const Usecase& usecase, const zod_buf_desc_t& scratch) {
-  if (const int status = impl::CheckUsecaseParams(usecase)) return ZOX_FAIL(status, "%s: Unsupported usecase\n");
-  if (!utils::IsScratchValid(impl::GetScratchReq(usecase), scratch)) {
+int InterpImpl::Config(const Usecase& usecase, const zod_buf_desc_t& scratch) {
+  if (const int status = CheckUsecaseParams(usecase)) return ZOX_FAIL(status, "%s: Unsupported usecase\n");
+  if (!utils::IsScratchValid(GetScratchReq(usecase), scratch)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Received invalid scratch\n");
   }
   utils::ScratchArena arena;
   if (const int status = arena.Init(reinterpret_cast<void*>(scratch.address), scratch.size, kInterpScratchAlign)) {
     return ZOX_FAIL(status, "%s: Unable to initialize scratch arena\n");
   }
-  if (arena.Alloc(sizeof(impl::InterpCtx), alignof(impl::InterpCtx), &ctx_) != ZOX_OK) {
+  if (arena.Alloc(sizeof(InterpCtx), alignof(InterpCtx), &ctx_) != ZOX_OK) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to allocate algo context\n");
   }
-  if (arena.Alloc(impl::KernelScratchBytes(usecase), kInterpScratchAlign, &ctx_->scratch) != ZOX_OK) {
+  if (arena.Alloc(KernelScratchBytes(usecase), kInterpScratchAlign, &ctx_->scratch) != ZOX_OK) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to configure algo interp context\n");
   }
   usecase_ = usecase;
   return ZOX_OK;
 }
 
-int Interp::Process(const zod_algo_resource_desc_t& resources, const InParams& in, const OutParams& out) {
+int InterpImpl::Process(const zod_algo_resource_desc_t& resources, const InParams& in, const OutParams& out) {
   if (ctx_ == nullptr) return ZOX_NULL_ARG;
-  if (const int status = impl::CheckProcParams(resources, in, out, usecase_)) {
+  if (const int status = CheckProcParams(resources, in, out, usecase_)) {
     return ZOX_FAIL(status, "%s: Invalid process parameters\n");
   }
-  const uint32_t num_threads = impl::GetNumThreads(usecase_);
+  const uint32_t num_threads = GetNumThreads(usecase_);
   if (num_threads == 0) {
     ZOX_LOG(ZOX_LOG_ERROR, "%s: Unsupported number of threads: %d\n", "GetNumThreads", num_threads);
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to resolve the number of threads for interp\n");
   }
-  *ctx_ = impl::MakeContext(ctx_->scratch, num_threads, in, out);
+  *ctx_ = MakeContext(ctx_->scratch, num_threads, in, out);
 
-  if (in.use_ref != 0) {
-    const int status = impl::FrameInterpSequentialRef(*ctx_);
-    return status == ZOX_OK ? ZOX_OK : ZOX_FAIL(status, "%s: Failed to run interp reference\n");
-  }
-  if (num_threads == 1) {
-    const int status = impl::FrameInterpSequential(*ctx_);
-    return status == ZOX_OK ? ZOX_OK : ZOX_FAIL(status, "%s: Failed to run sequential interp\n");
-  }
-  impl::InterpWorkers workers;
-  if (const int status = workers.Init(ctx_, *resources.thread_group, impl::kInterpWorkers)) {
-    return ZOX_FAIL(status,
-                    "%s: Failed to initialize interp workers, at least %d threads are required in the worker pool\n",
-                    impl::kInterpWorkers);
-  }
-  const int status = impl::FrameInterpParallel(workers);
-  return status == ZOX_OK ? ZOX_OK : ZOX_FAIL(status, "%s: Failed to run parallel interp\n");
+  return kDrivers.Run(ctx_, in.use_ref, num_threads == 1 ? 1 : kInterpWorkers, *resources.thread_group);
 }
 
-}  // namespace zod::algo::interp
+}  // namespace zod::algo::interp::impl
+
+using namespace zod::algo::interp::impl;
+namespace modules = zod::algo::modules;
 
 int32_t zod_algo_interp_init(zod_algo_interp_t* handle) {
-  if (handle == nullptr) return ZOX_NULL_ARG;
-  *handle = new (std::nothrow) zod::algo::interp::Interp;
-  return *handle != nullptr ? ZOX_OK : ZOX_FAIL(ZOX_FAILED, "%s: Failed to initialize interp implementation\n");
+  const int32_t status = modules::Create(handle);
+  return status == ZOX_FAILED ? ZOX_FAIL(status, "%s: Failed to initialize interp implementation\n") : status;
 }
 
 void zod_algo_interp_get_scratch_req(zod_buf_prop_t* out, const zod_algo_interp_usecase_params_t* usecase) {
-  if (out != nullptr) *out = usecase != nullptr ? zod::algo::interp::impl::GetScratchReq(*usecase) : zod_buf_prop_t{};
+  if (out != nullptr) *out = usecase != nullptr ? GetScratchReq(*usecase) : zod_buf_prop_t{};
 }
 
 void zod_algo_interp_get_vtcm_req(zod_vtcm_params* out, const zod_algo_interp_usecase_params_t*, const zod_vtcm_info*) {
@@ -189,18 +179,12 @@ void zod_algo_interp_get_vtcm_req(zod_vtcm_params* out, const zod_algo_interp_us
 
 int32_t zod_algo_interp_config(zod_algo_interp_t* handle, const zod_algo_interp_usecase_params_t* usecase,
                                const zod_buf_desc_t* scratch) {
-  if (handle == nullptr || *handle == nullptr || usecase == nullptr || scratch == nullptr) return ZOX_NULL_ARG;
-  return (*handle)->Config(*usecase, *scratch);
+  return modules::Call(handle, &InterpImpl::Config, usecase, scratch);
 }
 
 int32_t zod_algo_interp_process(zod_algo_interp_t* handle, const zod_algo_resource_desc_t* resources,
                                 const zod_algo_interp_in_params_t* in, const zod_algo_interp_out_params_t* out) {
-  if (handle == nullptr || *handle == nullptr || resources == nullptr || in == nullptr || out == nullptr) {
-    return ZOX_NULL_ARG;
-  }
-  return (*handle)->Process(*resources, *in, *out);
+  return modules::Call(handle, &InterpImpl::Process, resources, in, out);
 }
 
-void zod_algo_interp_destroy(zod_algo_interp_t* handle) {
-  if (handle != nullptr) delete *handle;
-}
+void zod_algo_interp_destroy(zod_algo_interp_t* handle) { modules::Destroy(handle); }

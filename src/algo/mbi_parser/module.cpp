@@ -1,6 +1,7 @@
 // The parser's six functions: checks, and the choice among the three ways to run.
 #include <new>
 
+#include "algo/core/module.h"
 #include "algo/core/scratch.h"
 #include "algo/mbi_parser/parse.h"
 #include "zod_algo_mbi_parser.h"
@@ -13,17 +14,30 @@ using Usecase = zod_algo_mbi_parser_usecase_params_t;
 using InParams = zod_algo_mbi_parser_in_params_t;
 using OutParams = zod_algo_mbi_parser_out_params_t;
 
-struct MbiParserImpl {
-  int32_t Config(const Usecase& wanted, const zod_buf_desc_t& scratch);
+class MbiParserImpl {
+ public:
+  int32_t Config(const Usecase& usecase, const zod_buf_desc_t& scratch);
   int32_t Process(const zod_algo_resource_desc_t& resources, const InParams& in, const OutParams& out);
 
-  MbiParserCtx* ctx = nullptr;  // in the scratch; null before the first configuration
-  Usecase usecase{};
+ private:
+  MbiParserCtx* ctx_ = nullptr;  // in the scratch; null before the first configuration
+  Usecase usecase_{};
 };
 
 namespace {
 
 constexpr zod_buf_prop_t kScratchReq = {sizeof(MbiParserCtx), zod::utils::kAlgoScratchAlign, false};
+
+constexpr modules::Drivers<MbiParserCtx> kDrivers = {
+    .reference = ParseMbiSequentialRef,
+    .reference_failed = "%s: Failed to run MBI parser reference\n",
+    .sequential = ParseMbiSequential,
+    .sequential_failed = "%s: Failed to run sequential MBI parser\n",
+    .parallel = ParseMbiParallel,
+    .parallel_failed = "%s: Failed to run parallel MBI parser\n",
+    .too_few_threads =
+        "%s: Failed to initialize MBI parser workers, at least %d threads are required in the worker pool\n",
+};
 
 int32_t CheckUsecaseParams(const Usecase& usecase) {
   const zod_mbi_desc_t& mbi = usecase.mbi_desc;
@@ -49,50 +63,35 @@ int32_t CheckProcParams(const Usecase& usecase, const zod_algo_resource_desc_t& 
 
 }  // namespace
 
-int32_t MbiParserImpl::Config(const Usecase& wanted, const zod_buf_desc_t& scratch) {
-  if (CheckUsecaseParams(wanted) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Unsupported usecase\n");
+int32_t MbiParserImpl::Config(const Usecase& usecase, const zod_buf_desc_t& scratch) {
+  if (CheckUsecaseParams(usecase) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Unsupported usecase\n");
   if (!zod::utils::IsScratchValid(kScratchReq, scratch)) return ZOX_FAIL(ZOX_FAILED, "%s: Received invalid scratch\n");
-  ctx = new (reinterpret_cast<void*>(scratch.address)) MbiParserCtx{wanted.mbi_desc};
-  usecase = wanted;
+  ctx_ = new (reinterpret_cast<void*>(scratch.address)) MbiParserCtx{usecase.mbi_desc};
+  usecase_ = usecase;
   return ZOX_OK;
 }
 
 int32_t MbiParserImpl::Process(const zod_algo_resource_desc_t& resources, const InParams& in, const OutParams& out) {
-  if (const int32_t status = CheckProcParams(usecase, resources, in, out)) {
+  if (const int32_t status = CheckProcParams(usecase_, resources, in, out)) {
     return ZOX_FAIL(status, "%s: Invalid process parameters\n");
   }
-  if (ctx == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to prepare algo context for processing\n");
+  if (ctx_ == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to prepare algo context for processing\n");
   for (int i = 0; i < kNumInputs; ++i) {
-    ctx->input[i] = {};
-    if (in.mbi[i] != nullptr) ctx->input[i] = {in.mbi[i]->buf.address, out.mv[i]->arrays};
+    ctx_->input[i] = {};
+    if (in.mbi[i] != nullptr) ctx_->input[i] = {in.mbi[i]->buf.address, out.mv[i]->arrays};
   }
 
-  if (in.use_ref) {
-    const int32_t status = ParseMbiSequentialRef(ctx);
-    return status == ZOX_OK ? ZOX_OK : ZOX_FAIL(status, "%s: Failed to run MBI parser reference\n");
-  }
-  if (usecase.num_threads == 1) {
-    const int32_t status = ParseMbiSequential(ctx);
-    return status == ZOX_OK ? ZOX_OK : ZOX_FAIL(status, "%s: Failed to run sequential MBI parser\n");
-  }
-  zod::utils::ZodWorkers<MbiParserCtx> workers;
-  if (const int32_t status = workers.Init(ctx, *resources.thread_group, kNumInputs)) {
-    return ZOX_FAIL(
-        status, "%s: Failed to initialize MBI parser workers, at least %d threads are required in the worker pool\n",
-        kNumInputs);
-  }
-  const int32_t status = ParseMbiParallel(workers);
-  return status == ZOX_OK ? ZOX_OK : ZOX_FAIL(status, "%s: Failed to run parallel MBI parser\n");
+  return kDrivers.Run(ctx_, in.use_ref, usecase_.num_threads == 1 ? 1 : kNumInputs, *resources.thread_group);
 }
 
 }  // namespace zod::algo::mbi_parser::impl
 
 using namespace zod::algo::mbi_parser::impl;
+namespace modules = zod::algo::modules;
 
 int32_t zod_algo_mbi_parser_init(zod_algo_mbi_parser_t* handle) {
-  if (handle == nullptr) return ZOX_NULL_ARG;
-  *handle = new (std::nothrow) MbiParserImpl;
-  return *handle != nullptr ? ZOX_OK : ZOX_FAIL(ZOX_FAILED, "%s: Failed to initialize MBI parser implementation\n");
+  const int32_t status = modules::Create(handle);
+  return status == ZOX_FAILED ? ZOX_FAIL(status, "%s: Failed to initialize MBI parser implementation\n") : status;
 }
 
 void zod_algo_mbi_parser_get_scratch_req(zod_buf_prop_t* out, const Usecase* usecase) {
@@ -105,18 +104,12 @@ void zod_algo_mbi_parser_get_vtcm_req(zod_vtcm_params* out, const Usecase* /*use
 
 int32_t zod_algo_mbi_parser_config(zod_algo_mbi_parser_t* handle, const Usecase* usecase,
                                    const zod_buf_desc_t* scratch) {
-  if (handle == nullptr || *handle == nullptr || usecase == nullptr || scratch == nullptr) return ZOX_NULL_ARG;
-  return (*handle)->Config(*usecase, *scratch);
+  return modules::Call(handle, &MbiParserImpl::Config, usecase, scratch);
 }
 
 int32_t zod_algo_mbi_parser_process(zod_algo_mbi_parser_t* handle, const zod_algo_resource_desc_t* resources,
                                     const InParams* in, const OutParams* out) {
-  if (handle == nullptr || *handle == nullptr || resources == nullptr || in == nullptr || out == nullptr) {
-    return ZOX_NULL_ARG;
-  }
-  return (*handle)->Process(*resources, *in, *out);
+  return modules::Call(handle, &MbiParserImpl::Process, resources, in, out);
 }
 
-void zod_algo_mbi_parser_destroy(zod_algo_mbi_parser_t* handle) {
-  if (handle != nullptr) delete *handle;
-}
+void zod_algo_mbi_parser_destroy(zod_algo_mbi_parser_t* handle) { modules::Destroy(handle); }

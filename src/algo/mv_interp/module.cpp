@@ -4,31 +4,42 @@
 #include <new>
 
 #include "algo/core/blk_info.h"
+#include "algo/core/module.h"
 #include "algo/core/scratch.h"
 #include "algo/mv_interp/output.h"
 #include "zod_algo_mv_interp.h"
 #include "zod_vtcm.h"
 #include "zox/memory/align.h"
 
-using namespace zod::algo;
-using namespace zod::algo::mv_interp::impl;
+namespace zod::algo::mv_interp::impl {
+
 using Usecase = zod_algo_mv_interp_usecase_params_t;
 using InParams = zod_algo_mv_interp_in_params_t;
+using OutParams = zod_algo_mv_interp_out_params_t;
 
-struct MvInterpImpl {
-  int32_t Config(const Usecase& new_usecase, const zod_buf_desc_t& scratch);
-  int32_t Process(const zod_algo_resource_desc_t& resource, const InParams& in, zod_algo_mv_interp_out_t* out);
+class MvInterpImpl {
+ public:
+  int32_t Config(const Usecase& usecase, const zod_buf_desc_t& scratch);
+  int32_t Process(const zod_algo_resource_desc_t& resource, const InParams& in, const OutParams& out_params);
 
-  MvInterpCtx* ctx = nullptr;  // in the scratch; null while there is no configuration
-  Usecase usecase = {};
+ private:
+  MvInterpCtx* ctx_ = nullptr;  // in the scratch; null while there is no configuration
+  Usecase usecase_ = {};
 };
 
 namespace {
 
-constexpr uint32_t kMinWidth = 256;
-constexpr uint32_t kMinHeight = 128;
-constexpr uint32_t kMinVtcm = 256 * 1024;
-constexpr uint32_t kWantedVtcm = 4 * 1024 * 1024;
+constexpr modules::Drivers<MvInterpCtx> kDrivers = {
+    .reference = MvInterpSequentialRef,
+    .reference_failed = "%s: Failed to run mv interp reference\n",
+    .sequential = MvInterpSequential,
+    .sequential_failed = "%s: Failed to run sequential mv interp\n",
+    .parallel = MvInterpParallel,
+    .parallel_failed = "%s: Failed to run parallel mv_interp\n",
+    .too_few_threads =
+        "%s: Failed to initialize mv_interp workers, at least %d threads are required in the worker pool\n",
+};
+
 constexpr uint32_t kElementBytes = 2;
 
 // The arrays behind the context, in their order in the scratch. Each is a set of three levels or a single field.
@@ -87,8 +98,8 @@ bool CarveArrays(MvInterpCtx& ctx, const zod_algo_mv_desc_t& grid, zod::utils::S
 
 int32_t CheckUsecaseParams(const Usecase& usecase) {
   const FrameBufDim& dim = usecase.img_desc.dim;
-  if (dim.width < kMinWidth || dim.height < kMinHeight || dim.height % kBlockSize != 0) return ZOX_FAILED;
-  const zod_algo_mv_desc_t grid = {0, zox::DivUp(dim.width, kBlockSize), dim.height / kBlockSize};
+  if (!modules::IsSupportedSize(dim)) return ZOX_FAILED;
+  const zod_algo_mv_desc_t grid = modules::GridOf(dim);
   for (const zod_algo_mv_desc_t& desc :
        {usecase.in_mv_desc, usecase.in_info_desc, usecase.out_mv_desc, usecase.out_blend_desc, usecase.out_fb_desc}) {
     if (desc != grid) return ZOX_FAILED;
@@ -117,16 +128,10 @@ int32_t CheckProcParams(const zod_algo_resource_desc_t& resource, const InParams
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid initial interpolation position\n");
   }
   if (!HaveShapesOf(usecase, *in.mv_post_proc_out, *out)) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid MV parameter\n");
-  if (!zod_vtcm_acquired(resource.vtcm) || zod_vtcm_get_size(resource.vtcm) < kMinVtcm ||
-      zod_vtcm_get_const_ptr(resource.vtcm) == nullptr) {
+  if (!modules::HoldsEnoughVtcm(resource.vtcm)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid Resource descriptors\n");
   }
   return ZOX_OK;
-}
-
-int32_t WorkerCount(int32_t wanted) {
-  if (wanted == 3) return 2;
-  return wanted == 0 ? zod::utils::kMaxWorkers : std::min(wanted, zod::utils::kMaxWorkers);
 }
 
 void TakeCallValues(MvInterpCtx& c, const Usecase& usecase, zod_vtcm_ctx* vtcm, const InParams& in) {
@@ -136,7 +141,7 @@ void TakeCallValues(MvInterpCtx& c, const Usecase& usecase, zod_vtcm_ctx* vtcm, 
   c.pass_word = in.pass_word;
   c.interp_idx = in.interp_idx;
   c.interp_pos = in.interp_pos;
-  c.no_threads = WorkerCount(usecase.no_threads);
+  c.no_threads = modules::WorkerCount(usecase.no_threads);
   c.frame_dim = usecase.img_desc.dim;
   c.vtcm = vtcm;
   c.vtcm_size = zod_vtcm_get_size(vtcm);
@@ -170,31 +175,15 @@ bool ResolveDescriptors(MvInterpCtx& c, const zod_algo_mv_post_proc_out_t& pair,
   return true;
 }
 
-int32_t RunChosenForm(MvInterpCtx* ctx, bool use_ref, zod_thread_group_t& threads) {
-  const auto report = [&](int32_t status, const char* failure) {
-    if (status != ZOX_OK) ZOX_LOG(ZOX_LOG_ERROR, failure, "Process", ctx->no_threads);
-    return status;
-  };
-  if (use_ref) return report(MvInterpSequentialRef(ctx), "%s: Failed to run mv interp reference\n");
-  if (ctx->no_threads == 1) return report(MvInterpSequential(ctx), "%s: Failed to run sequential mv interp\n");
-
-  zod::utils::ZodWorkers<MvInterpCtx> workers;
-  if (const int32_t status = workers.Init(ctx, threads, ctx->no_threads)) {
-    return report(status,
-                  "%s: Failed to initialize mv_interp workers, at least %d threads are required in the worker pool\n");
-  }
-  return report(MvInterpParallel(workers), "%s: Failed to run parallel mv_interp\n");
-}
-
 void FillBuffer(uintptr_t address, uint8_t value, size_t bytes) {
   std::fill_n(reinterpret_cast<uint8_t*>(address), bytes, value);
 }
 
 }  // namespace
 
-int32_t MvInterpImpl::Config(const Usecase& new_usecase, const zod_buf_desc_t& scratch) {
-  if (CheckUsecaseParams(new_usecase) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Unsupported usecase\n");
-  if (!zod::utils::IsScratchValid(GetScratchReq(new_usecase), scratch)) {
+int32_t MvInterpImpl::Config(const Usecase& usecase, const zod_buf_desc_t& scratch) {
+  if (CheckUsecaseParams(usecase) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Unsupported usecase\n");
+  if (!zod::utils::IsScratchValid(GetScratchReq(usecase), scratch)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Received invalid scratch\n");
   }
   zod::utils::ScratchArena arena;
@@ -203,70 +192,67 @@ int32_t MvInterpImpl::Config(const Usecase& new_usecase, const zod_buf_desc_t& s
     return ZOX_FAIL(status, "%s: Unable to initialize scratch arena\n");
   }
 
-  ctx = nullptr;  // the old context may lie in this very scratch
+  ctx_ = nullptr;  // the old context may lie in this very scratch
   MvInterpCtx* carved;
   if (arena.Alloc(sizeof(MvInterpCtx), alignof(MvInterpCtx), &carved) != ZOX_OK) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to allocate algo context\n");
   }
-  if (!CarveArrays(*new (carved) MvInterpCtx{}, new_usecase.in_mv_desc, arena)) {
+  if (!CarveArrays(*new (carved) MvInterpCtx{}, usecase.in_mv_desc, arena)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to configure algo mv interp context\n");
   }
-  ctx = carved;
-  usecase = new_usecase;
+  ctx_ = carved;
+  usecase_ = usecase;
   return ZOX_OK;
 }
 
 int32_t MvInterpImpl::Process(const zod_algo_resource_desc_t& resource, const InParams& in,
-                              zod_algo_mv_interp_out_t* out) {
-  if (const int32_t status = CheckProcParams(resource, in, out, usecase)) {
+                              const OutParams& out_params) {
+  zod_algo_mv_interp_out_t* const out = out_params.mv_interp_out;
+  if (const int32_t status = CheckProcParams(resource, in, out, usecase_)) {
     return ZOX_FAIL(status, "%s: Invalid process parameters\n");
   }
-  if (ctx == nullptr || !ResolveDescriptors(*ctx, *in.mv_post_proc_out, *out)) {
+  if (ctx_ == nullptr || !ResolveDescriptors(*ctx_, *in.mv_post_proc_out, *out)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to prepare algo context for processing\n");
   }
-  TakeCallValues(*ctx, usecase, resource.vtcm, in);
-  if (const int32_t status = RunChosenForm(ctx, in.use_ref != 0, *resource.thread_group)) return status;
+  TakeCallValues(*ctx_, usecase_, resource.vtcm, in);
+  if (const int32_t status = kDrivers.Run(ctx_, in.use_ref, ctx_->no_threads, *resource.thread_group)) return status;
 
-  out->left_equiv = ctx->left_equiv;
-  out->right_equiv = ctx->right_equiv;
+  out->left_equiv = ctx_->left_equiv;
+  out->right_equiv = ctx_->right_equiv;
   out->meta = in.mv_post_proc_out->meta;
-  out->interp_pos = ctx->interp_pos;
-  out->interp_pos_lfb = ctx->interp_pos_lfb;
-  out->interp_idx = ctx->interp_idx;
+  out->interp_pos = ctx_->interp_pos;
+  out->interp_pos_lfb = ctx_->interp_pos_lfb;
+  out->interp_idx = ctx_->interp_idx;
   return ZOX_OK;
 }
 
-int32_t zod_algo_mv_interp_init(MvInterpImpl** handle) {
-  if (handle == nullptr) return ZOX_NULL_ARG;
-  *handle = new (std::nothrow) MvInterpImpl;
-  if (*handle == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to initialize mv interp implementation\n");
-  return ZOX_OK;
+}  // namespace zod::algo::mv_interp::impl
+
+using namespace zod::algo;
+using namespace zod::algo::mv_interp::impl;
+
+int32_t zod_algo_mv_interp_init(zod_algo_mv_interp_t* handle) {
+  const int32_t status = modules::Create(handle);
+  return status == ZOX_FAILED ? ZOX_FAIL(status, "%s: Failed to initialize mv interp implementation\n") : status;
 }
 
-void zod_algo_mv_interp_destroy(MvInterpImpl** handle) {
-  if (handle != nullptr) delete *handle;
-}
+void zod_algo_mv_interp_destroy(zod_algo_mv_interp_t* handle) { modules::Destroy(handle); }
 
 void zod_algo_mv_interp_get_scratch_req(zod_buf_prop_t* out, const Usecase* usecase) {
   if (out != nullptr) *out = usecase != nullptr ? GetScratchReq(*usecase) : zod_buf_prop_t{};
 }
 
 void zod_algo_mv_interp_get_vtcm_req(zod_vtcm_params* out, const Usecase* usecase, const zod_vtcm_info* available) {
-  if (out == nullptr) return;
-  *out = {.size = usecase != nullptr && available != nullptr ? std::min(available->size, kWantedVtcm) : 0};
+  modules::GetVtcmReq(out, usecase, available);
 }
 
-int32_t zod_algo_mv_interp_config(MvInterpImpl** handle, const Usecase* usecase, const zod_buf_desc_t* scratch) {
-  if (handle == nullptr || *handle == nullptr || usecase == nullptr || scratch == nullptr) return ZOX_NULL_ARG;
-  return (*handle)->Config(*usecase, *scratch);
+int32_t zod_algo_mv_interp_config(zod_algo_mv_interp_t* handle, const Usecase* usecase, const zod_buf_desc_t* scratch) {
+  return modules::Call(handle, &MvInterpImpl::Config, usecase, scratch);
 }
 
-int32_t zod_algo_mv_interp_process(MvInterpImpl** handle, const zod_algo_resource_desc_t* resource, const InParams* in,
-                                   const zod_algo_mv_interp_out_params_t* out) {
-  if (handle == nullptr || *handle == nullptr || resource == nullptr || in == nullptr || out == nullptr) {
-    return ZOX_NULL_ARG;
-  }
-  return (*handle)->Process(*resource, *in, out->mv_interp_out);
+int32_t zod_algo_mv_interp_process(zod_algo_mv_interp_t* handle, const zod_algo_resource_desc_t* resource,
+                                   const InParams* in, const OutParams* out) {
+  return modules::Call(handle, &MvInterpImpl::Process, resource, in, out);
 }
 
 int32_t zod_algo_mv_interp_get_left_equiv_map(zod_algo_mv_interp_out_t* out) {

@@ -1,9 +1,9 @@
 #include "algo/mv_post_proc/module.h"
 
-#include <algorithm>
 #include <new>
 #include <utility>
 
+#include "algo/core/module.h"
 #include "algo/mv_post_proc/memory.h"
 #include "algo/mv_post_proc/pair.h"
 #include "engine/mvr/mvr_hw.h"
@@ -15,17 +15,22 @@ namespace zod::algo::mv_post_proc::impl {
 namespace {
 
 using zod::utils::kAlgoScratchAlign;
-using zod::utils::kMaxWorkers;
 using zox::DivUp;
 
-constexpr uint32_t kMinWidth = 256;
-constexpr uint32_t kMinHeight = 128;
 // The scratch always has room for this frame, whose stride is its width.
 constexpr uint32_t kMaxWidth = 2048;
 constexpr uint32_t kMaxHeight = 1920;
 
-constexpr uint32_t kVtcmWanted = 4 << 20;
-constexpr uint32_t kVtcmNeeded = 256 << 10;
+constexpr modules::Drivers<Ctx> kDrivers = {
+    .reference = MvPostProcSequentialRef,
+    .reference_failed = "%s: Failed to run mv post proc reference\n",
+    .sequential = MvPostProcSequential,
+    .sequential_failed = "%s: Failed to run sequential mv post proc \n",
+    .parallel = MvPostProcParallel,
+    .parallel_failed = "%s: Failed to run parallel mv post proc\n",
+    .too_few_threads =
+        "%s: Failed to initialize mv post proc workers, at least %d threads are required in the worker pool\n",
+};
 
 uint32_t MeBufferSize() { return GetMeRequiredMemorySize(kMaxWidth, kMaxHeight, kMaxWidth); }
 uint32_t McBufferSize() { return GetMcRequiredMemorySize(kMaxWidth, kMaxHeight); }
@@ -38,10 +43,8 @@ bool Carve(zod::utils::ScratchArena& arena, uint32_t size, Region& region) {
 
 int32_t CheckUsecaseParams(const Usecase& usecase) {
   const FrameBufDim& dim = usecase.img_desc.dim;
-  const zod_algo_mv_desc_t grid = {kMvFormat8, DivUp(dim.width, kBlockSize), DivUp(dim.height, kBlockSize)};
-  const bool valid = usecase.img_desc.format == kAlgoImgFormat420 && dim.width >= kMinWidth &&
-                     dim.height >= kMinHeight && dim.height % kBlockSize == 0 && usecase.mv_desc == grid &&
-                     dim.stride >= dim.width && usecase.reserved == 0;
+  const bool valid = usecase.img_desc.format == kAlgoImgFormat420 && modules::IsSupportedSize(dim) &&
+                     usecase.mv_desc == modules::GridOf(dim) && dim.stride >= dim.width && usecase.reserved == 0;
   return valid ? ZOX_OK : ZOX_FAILED;
 }
 
@@ -82,17 +85,10 @@ int32_t CheckProcParams(const zod_algo_resource_desc_t& resources, const InParam
   if (!ShapesMatch(in, *out.out, usecase)) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid MV parameter\n");
   if (const int32_t status = CheckProcScalingParams(in, out))
     return ZOX_FAIL(status, "%s: Invalid Scaling parameters\n");
-  if (!zod_vtcm_acquired(resources.vtcm) || zod_vtcm_get_size(resources.vtcm) < kVtcmNeeded ||
-      zod_vtcm_get_const_ptr(resources.vtcm) == nullptr) {
+  if (!modules::HoldsEnoughVtcm(resources.vtcm)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid Resource descriptors\n");
   }
   return ZOX_OK;
-}
-
-int WorkerCount(uint32_t num_threads) {
-  const int count = std::min(static_cast<int>(num_threads), kMaxWorkers);
-  if (count == 0) return kMaxWorkers;
-  return count == 3 ? 2 : count;
 }
 
 void Resolve(MvArrSetDesc_s (&sets)[2], const zod_algo_mv_bidir_t& pair) {
@@ -217,7 +213,7 @@ int32_t MvPostProcImpl::PrepareCtx(const zod_algo_resource_desc_t& resources, co
   c.frame_seq_no = in.frame_seq_no;
   c.in_frame_rate = -1;
   c.blk_size = kBlockSize;
-  c.num_workers = WorkerCount(usecase_.num_threads);
+  c.num_workers = modules::WorkerCount(usecase_.num_threads);
   c.vtcm = resources.vtcm;
   c.vtcm_size = zod_vtcm_get_size(resources.vtcm);
   c.scene = scene_;
@@ -264,66 +260,40 @@ int32_t MvPostProcImpl::Process(const zod_algo_resource_desc_t& resources, const
     return ZOX_FAIL(status, "%s: Failed to prepare algo context for processing\n");
   }
 
-  if (in.use_ref) {
-    if (const int status = MvPostProcSequentialRef(ctx_))
-      return ZOX_FAIL(status, "%s: Failed to run mv post proc reference\n");
-  } else if (ctx_->num_workers == 1) {
-    if (const int status = MvPostProcSequential(ctx_))
-      return ZOX_FAIL(status, "%s: Failed to run sequential mv post proc \n");
-  } else {
-    zod::utils::ZodWorkers<Ctx> workers;
-    if (const int status = workers.Init(ctx_, *resources.thread_group, ctx_->num_workers)) {
-      return ZOX_FAIL(status,
-                      "%s: Failed to initialize mv post proc workers, at least %d threads are required in the worker "
-                      "pool\n",
-                      ctx_->num_workers);
-    }
-    if (const int status = MvPostProcParallel(workers))
-      return ZOX_FAIL(status, "%s: Failed to run parallel mv post proc\n");
-  }
+  if (const int32_t status = kDrivers.Run(ctx_, in.use_ref, ctx_->num_workers, *resources.thread_group)) return status;
   PublishMetadata(*ctx_, *out.out);
   return ZOX_OK;
 }
 
 }  // namespace zod::algo::mv_post_proc::impl
 
-namespace impl = zod::algo::mv_post_proc::impl;
+using namespace zod::algo::mv_post_proc::impl;
+namespace modules = zod::algo::modules;
 
 int32_t zod_algo_mv_post_proc_init(zod_algo_mv_post_proc_t* handle) {
-  if (handle == nullptr) return ZOX_NULL_ARG;
-  auto* const module = new (std::nothrow) impl::MvPostProcImpl;
-  if (module == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to initialize mv post proc implementation\n");
-  module->Init();
-  *handle = module;
-  return ZOX_OK;
+  const int32_t status = modules::Create(handle);
+  if (status == ZOX_OK) (*handle)->Init();
+  return status == ZOX_FAILED ? ZOX_FAIL(status, "%s: Failed to initialize mv post proc implementation\n") : status;
 }
 
 void zod_algo_mv_post_proc_get_scratch_req(zod_buf_prop_t* out, const zod_algo_mv_post_proc_t* handle,
-                                           const impl::Usecase* usecase) {
+                                           const Usecase* usecase) {
   if (out == nullptr) return;
   *out = handle != nullptr && *handle != nullptr && usecase != nullptr ? (*handle)->GetScratchReq() : zod_buf_prop_t{};
 }
 
-void zod_algo_mv_post_proc_get_vtcm_req(zod_vtcm_params* out, const impl::Usecase* usecase, const zod_vtcm_info* info) {
-  if (out == nullptr) return;
-  *out = {};
-  if (usecase != nullptr && info != nullptr) out->size = std::min(info->size, impl::kVtcmWanted);
+void zod_algo_mv_post_proc_get_vtcm_req(zod_vtcm_params* out, const Usecase* usecase, const zod_vtcm_info* info) {
+  modules::GetVtcmReq(out, usecase, info);
 }
 
-int32_t zod_algo_mv_post_proc_config(zod_algo_mv_post_proc_t* handle, const impl::Usecase* usecase,
+int32_t zod_algo_mv_post_proc_config(zod_algo_mv_post_proc_t* handle, const Usecase* usecase,
                                      const zod_buf_desc_t* scratch) {
-  if (handle == nullptr || *handle == nullptr || usecase == nullptr || scratch == nullptr) return ZOX_NULL_ARG;
-  return (*handle)->Config(*usecase, *scratch);
+  return modules::Call(handle, &MvPostProcImpl::Config, usecase, scratch);
 }
 
 int32_t zod_algo_mv_post_proc_process(zod_algo_mv_post_proc_t* handle, const zod_algo_resource_desc_t* resources,
-                                      const impl::InParams* in, const impl::OutParams* out) {
-  if (handle == nullptr || *handle == nullptr || resources == nullptr || in == nullptr || out == nullptr) {
-    return ZOX_NULL_ARG;
-  }
-  return (*handle)->Process(*resources, *in, *out);
+                                      const InParams* in, const OutParams* out) {
+  return modules::Call(handle, &MvPostProcImpl::Process, resources, in, out);
 }
 
-void zod_algo_mv_post_proc_destroy(zod_algo_mv_post_proc_t* handle) {
-  if (handle != nullptr) delete *handle;
-}
+void zod_algo_mv_post_proc_destroy(zod_algo_mv_post_proc_t* handle) { modules::Destroy(handle); }

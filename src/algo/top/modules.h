@@ -45,7 +45,7 @@ class Modules {
   ParserModule mbi_parser;
   ParserModule mbi_low_res_parser;
   Module<zod_algo_mv_post_proc_t, zod_algo_mv_post_proc_usecase_params_t> mv_post_proc;
-  Module<MvInterpImpl*, zod_algo_mv_interp_usecase_params_t> mv_interp;
+  Module<zod_algo_mv_interp_t, zod_algo_mv_interp_usecase_params_t> mv_interp;
   Module<zod_algo_interp_t, zod_algo_interp_usecase_params_t> interp;
 };
 

@@ -81,7 +81,7 @@ TEST(Config, WhatTheScratchHeldNeverReachesAnOutput) {
 
 TEST(Module, NullArguments) {
   Rig rig;
-  MvInterpImpl* none = nullptr;
+  zod_algo_mv_interp_t none = nullptr;
   const zod_buf_desc_t scratch = {};
   const zod_algo_resource_desc_t* resources = &rig.resources.desc;
   for (int32_t status : {zod_algo_mv_interp_init(nullptr), zod_algo_mv_interp_get_left_equiv_map(nullptr),

@@ -116,7 +116,7 @@ class Rig {
   zod_algo_mv_interp_out_t out = {};
   zod_algo_mv_interp_in_params_t in = {.mv_post_proc_out = &pair, .mc_config = &config};
   zod_algo_mv_interp_out_params_t out_params = {&out};
-  MvInterpImpl* handle = nullptr;
+  zod_algo_mv_interp_t handle = nullptr;
 };
 
 }  // namespace test::mv_interp

@@ -25,18 +25,18 @@ int32_t ProcessStep(const std::string& module, const zod_algo_resource_desc_t* r
 }  // namespace
 
 // What is alike in all four; `vtcm_bytes` is the module's wish for fast memory.
-#define DOUBLE_LIFE_CYCLE(module, Handle, vtcm_bytes)                                                      \
-  int32_t zod_algo_##module##_init(Handle*) { return Step(#module ".init"); }                              \
-  void zod_algo_##module##_destroy(Handle*) { Step(#module ".destroy"); }                                  \
+#define DOUBLE_LIFE_CYCLE(module, vtcm_bytes)                                                              \
+  int32_t zod_algo_##module##_init(zod_algo_##module##_t*) { return Step(#module ".init"); }               \
+  void zod_algo_##module##_destroy(zod_algo_##module##_t*) { Step(#module ".destroy"); }                   \
   void zod_algo_##module##_get_vtcm_req(zod_vtcm_params* out, const zod_algo_##module##_usecase_params_t*, \
                                         const zod_vtcm_info*) {                                            \
     *out = {vtcm_bytes};                                                                                   \
   }
 
-DOUBLE_LIFE_CYCLE(mbi_parser, zod_algo_mbi_parser_t, 0)
-DOUBLE_LIFE_CYCLE(mv_post_proc, zod_algo_mv_post_proc_t, 4 << 20)
-DOUBLE_LIFE_CYCLE(mv_interp, MvInterpImpl*, 1 << 20)
-DOUBLE_LIFE_CYCLE(interp, zod_algo_interp_t, 0)
+DOUBLE_LIFE_CYCLE(mbi_parser, 0)
+DOUBLE_LIFE_CYCLE(mv_post_proc, 4 << 20)
+DOUBLE_LIFE_CYCLE(mv_interp, 1 << 20)
+DOUBLE_LIFE_CYCLE(interp, 0)
 
 void zod_algo_mbi_parser_get_scratch_req(zod_buf_prop_t* out, const zod_algo_mbi_parser_usecase_params_t*) {
   *out = doubles.scratch_req;
@@ -67,7 +67,7 @@ int32_t zod_algo_mv_post_proc_config(zod_algo_mv_post_proc_t*, const zod_algo_mv
   return ConfigStep("mv_post_proc", scratch);
 }
 
-int32_t zod_algo_mv_interp_config(MvInterpImpl**, const zod_algo_mv_interp_usecase_params_t*,
+int32_t zod_algo_mv_interp_config(zod_algo_mv_interp_t*, const zod_algo_mv_interp_usecase_params_t*,
                                   const zod_buf_desc_t* scratch) {
   return ConfigStep("mv_interp", scratch);
 }
@@ -92,7 +92,7 @@ int32_t zod_algo_mv_post_proc_process(zod_algo_mv_post_proc_t*, const zod_algo_r
   return ProcessStep("mv_post_proc", resources);
 }
 
-int32_t zod_algo_mv_interp_process(MvInterpImpl**, const zod_algo_resource_desc_t* resources,
+int32_t zod_algo_mv_interp_process(zod_algo_mv_interp_t*, const zod_algo_resource_desc_t* resources,
                                    const zod_algo_mv_interp_in_params_t* in,
                                    const zod_algo_mv_interp_out_params_t* out) {
   doubles.mv_interp_in = *in;
