@@ -119,10 +119,6 @@ class FineRefiner {
   void RefineRow(Plane<const Mv> vectors, const Verdicts& verdicts, int row, FineBlock* found);
   FineBlock RefineBlock(Mv own, bool own_passed, int row, int col) const;
 
- private:
-  static constexpr int kBlocksPerCoarse = 4;  // in each direction
-  static constexpr int kMaxCoarseCols = 64;
-
   struct Candidate {
     Mv vector;
     Mv step;  // in pixels of the frames
@@ -138,8 +134,8 @@ class FineRefiner {
     bool centre_passed;
   };
 
-  void Collect(int coarse_row, int coarse_col, Neighbourhood& around) const;
-  void Refine(const Neighbourhood& around, Mv own, bool own_passed, int row, int col, FineBlock& found) const;
+ private:
+  static constexpr int kMaxCoarseCols = 64;
 
   Search search_;
   FineOptions options_;
