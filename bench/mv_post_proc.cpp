@@ -19,8 +19,8 @@ constexpr bench::Yardstick kRealTime = {"a frame at 60 Hz", 1000.0 / 60};
 // A flow like the one the module makes, for running the stages one by one on the context that its last call left.
 class StageRunner {
  public:
-  StageRunner(Rig& rig, const Form& form) : c_(rig.ctx()), vtcm_(&c_.heap, &rig.vtcm), form_(form) {
-    Must(workers_.Init(&c_, *rig.resources.thread_group, c_.num_workers));
+  StageRunner(Rig& rig, const Form& form) : c_(rig.ctx()), vtcm_(&c_.heap, &rig.resources.vtcm), form_(form) {
+    Must(workers_.Init(&c_, rig.resources.workers, c_.num_workers));
   }
 
   int BatchesPerPair() {

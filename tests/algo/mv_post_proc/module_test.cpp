@@ -133,11 +133,11 @@ TEST(Process, NullArguments) {
   zod_algo_mv_post_proc_t none = nullptr;
   EXPECT_EQ(zod_algo_mv_post_proc_init(nullptr), ZOX_NULL_ARG);
   EXPECT_EQ(zod_algo_mv_post_proc_config(&rig.handle, &rig.usecase, nullptr), ZOX_NULL_ARG);
-  EXPECT_EQ(zod_algo_mv_post_proc_process(nullptr, &rig.resources, &rig.in, &rig.out_params), ZOX_NULL_ARG);
-  EXPECT_EQ(zod_algo_mv_post_proc_process(&none, &rig.resources, &rig.in, &rig.out_params), ZOX_NULL_ARG);
+  EXPECT_EQ(zod_algo_mv_post_proc_process(nullptr, &rig.resources.desc, &rig.in, &rig.out_params), ZOX_NULL_ARG);
+  EXPECT_EQ(zod_algo_mv_post_proc_process(&none, &rig.resources.desc, &rig.in, &rig.out_params), ZOX_NULL_ARG);
   EXPECT_EQ(zod_algo_mv_post_proc_process(&rig.handle, nullptr, &rig.in, &rig.out_params), ZOX_NULL_ARG);
-  EXPECT_EQ(zod_algo_mv_post_proc_process(&rig.handle, &rig.resources, nullptr, &rig.out_params), ZOX_NULL_ARG);
-  EXPECT_EQ(zod_algo_mv_post_proc_process(&rig.handle, &rig.resources, &rig.in, nullptr), ZOX_NULL_ARG);
+  EXPECT_EQ(zod_algo_mv_post_proc_process(&rig.handle, &rig.resources.desc, nullptr, &rig.out_params), ZOX_NULL_ARG);
+  EXPECT_EQ(zod_algo_mv_post_proc_process(&rig.handle, &rig.resources.desc, &rig.in, nullptr), ZOX_NULL_ARG);
   zod_algo_mv_post_proc_destroy(&none);
   zod_algo_mv_post_proc_destroy(nullptr);
 }
@@ -156,8 +156,8 @@ TEST(Process, ARefusedCallLeavesTheOutputAndTheFastMemoryAlone) {
     RigSetup setup = {};
   } cases[] = {
       {"no settings", [](Rig& r) { r.in.mc_config = nullptr; }, 2, "CheckProcParams: Received Null parameter\n"},
-      {"frame size", [](Rig& r) { r.frames[PREV].img.desc.dim.height += 8; }, 1, kShape},
-      {"frame layouts differ", [](Rig& r) { r.frames[NEXT].img.desc.dim.stride += 128; }, 1, kShape},
+      {"frame size", [](Rig& r) { r.frames[PREV].img()->desc.dim.height += 8; }, 1, kShape},
+      {"frame layouts differ", [](Rig& r) { r.frames[NEXT].img()->desc.dim.stride += 128; }, 1, kShape},
       {"input grid", [](Rig& r) { r.in.mv_in = &r.half_vectors.pair; }, 1, kShape},
       {"half grid", [](Rig& r) { r.in.mv_in_x2 = &r.vectors.pair; }, 1, kShape},
       {"output format", [](Rig& r) { r.out.mv.forward.desc.format = kMvFormat16; }, 1, kShape},
@@ -171,7 +171,7 @@ TEST(Process, ARefusedCallLeavesTheOutputAndTheFastMemoryAlone) {
          r.in.frame_prev_full_res = r.in.frame_next_full_res = &image;
        },
        2, kScaling},
-      {"no fast memory", [](Rig& r) { zod_vtcm_release(&r.vtcm); }, 1, kResources},
+      {"no fast memory", [](Rig& r) { zod_vtcm_release(&r.resources.vtcm); }, 1, kResources},
       {"little fast memory", [](Rig&) {}, 1, kResources, {.vtcm_size = 192 << 10}},
       {"few threads",
        [](Rig&) {},
@@ -183,12 +183,12 @@ TEST(Process, ARefusedCallLeavesTheOutputAndTheFastMemoryAlone) {
     Rig rig(c.setup);
     c.spoil(rig);
     const Result before = rig.Output();
-    const uint32_t held = zod_vtcm_acquired(&rig.vtcm);
+    const uint32_t held = zod_vtcm_acquired(&rig.resources.vtcm);
     LogCapture log;
     EXPECT_EQ(rig.Process(), c.status) << c.name;
     EXPECT_TRUE(log.Contains(c.message)) << c.name << ": " << log.Text();
     EXPECT_STREQ(rig.Output().Difference(before), "") << c.name;
-    EXPECT_EQ(zod_vtcm_acquired(&rig.vtcm), held) << c.name;
+    EXPECT_EQ(zod_vtcm_acquired(&rig.resources.vtcm), held) << c.name;
     EXPECT_EQ(rig.ctx().heap.head, nullptr) << c.name;
   }
 }
@@ -211,7 +211,7 @@ TEST(Process, FastMemoryThatDoesNotComeBackFailsTheCall) {
       platform_fail("compute_resource_acquire", granted, 0);
       EXPECT_EQ(rig.Process(), ZOX_FAILED) << form.name;
       EXPECT_EQ(rig.out.meta.valid, 0u) << form.name;
-      EXPECT_TRUE(zod_vtcm_acquired(&rig.vtcm)) << form.name;
+      EXPECT_TRUE(zod_vtcm_acquired(&rig.resources.vtcm)) << form.name;
       EXPECT_EQ(platform_vtcm_blocks_held(), 1u) << form.name;
       EXPECT_EQ(rig.ctx().heap.head, nullptr) << form.name;
 

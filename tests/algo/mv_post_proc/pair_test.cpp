@@ -29,7 +29,7 @@ INSTANTIATE_TEST_SUITE_P(, EveryForm, testing::ValuesIn(kForms), [](const auto& 
 
 Result ProcessPair(Rig& rig) {
   EXPECT_EQ(rig.Process(), ZOX_OK);
-  EXPECT_TRUE(zod_vtcm_acquired(&rig.vtcm));
+  EXPECT_TRUE(zod_vtcm_acquired(&rig.resources.vtcm));
   EXPECT_EQ(rig.ctx().heap.head, nullptr);
   return rig.Output();
 }
@@ -213,7 +213,7 @@ TEST_P(EveryForm, WithoutTheEngineACallAllocatesNothing) {
   Rig rig({.form = GetParam(), .me = true}, DefaultConfig(kMcFeatureMvrNoOverlap, 5));
   // A thread allocates while it starts: wait until all have.
   const std::vector<zox_thread_job_t> idle_jobs(RigSetup().pool_threads, {[](void*) {}, nullptr});
-  ASSERT_EQ(zod_thread_group_execute(rig.resources.thread_group, idle_jobs.data(), idle_jobs.size(), 1), ZOX_OK);
+  ASSERT_EQ(zod_thread_group_execute(&rig.resources.workers, idle_jobs.data(), idle_jobs.size(), 1), ZOX_OK);
 
   const uint64_t before = AllocationCount();
   const int32_t status = rig.Process() | rig.Process();
@@ -255,13 +255,11 @@ std::vector<uint8_t> PixelsOf(const FrameBuf& plane, const FrameBufDim& dim, uin
 
 // Makes each level from the frame itself by the plain kernels, one by one.
 void ExpectImagesOfFrame(const zod_mv_post_proc_ctx_t& c, uint32_t frame) {
-  const zod_algo_img_desc_t desc = {0, c.dim};
-  const OwnedFrame a(desc), b(desc), work(desc), x4(desc);
-  const auto expect = [&](const FrameBuf* levels, const OwnedFrame& plain, const FrameBufDim& dim, const char* name) {
-    EXPECT_TRUE(PixelsOf(levels[frame], dim, dim.height) == PixelsOf(plain.img.frame, dim, dim.height))
-        << name << frame;
+  const AlgoFrame a = FrameLike(c.dim), b = FrameLike(c.dim), work = FrameLike(c.dim), x4 = FrameLike(c.dim);
+  const auto expect = [&](const FrameBuf* levels, const AlgoFrame& plain, const FrameBufDim& dim, const char* name) {
+    EXPECT_TRUE(PixelsOf(levels[frame], dim, dim.height) == PixelsOf(*plain.buf(), dim, dim.height)) << name << frame;
   };
-  const FrameBuf *source = &c.frame[frame], *pa = &a.img.frame, *pb = &b.img.frame, *pwork = &work.img.frame;
+  const FrameBuf *source = &c.frame[frame], *pa = a.buf(), *pb = b.buf(), *pwork = work.buf();
   FrameBufDim half_height = c.dim;
   half_height.height /= 2;
 
@@ -272,17 +270,16 @@ void ExpectImagesOfFrame(const zod_mv_post_proc_ctx_t& c, uint32_t frame) {
   lpf_3x3(source, pwork, pa, &c.dim, kBinomial3x3);
   downscale_x2_vrt(pa, &c.dim, pb, &half_height);
   expect(c.lpf, b, half_height, "lpf ");
-  downscale_x4x2(pb, &half_height, &x4.img.frame, &c.x4_dim, pwork);
+  downscale_x4x2(pb, &half_height, x4.buf(), &c.x4_dim, pwork);
   expect(c.x4, x4, c.x4_dim, "x4 ");
-  downscale_x4_ver2(&x4.img.frame, &c.x4_dim, pa, &c.x16_dim);
+  downscale_x4_ver2(x4.buf(), &c.x4_dim, pa, &c.x16_dim);
   lpf_3x3(pa, pwork, pb, &c.x16_dim, kBinomial3x3);
   expect(c.x16_lpf, b, c.x16_dim, "x16_lpf ");
-  downscale_x2(&x4.img.frame, &c.x4_dim, pa, &c.x8_dim);
+  downscale_x2(x4.buf(), &c.x4_dim, pa, &c.x8_dim);
   lpf_3x3(pa, pwork, pb, &c.x8_dim, kBinomial3x3);
   expect(c.x8_lpf, b, c.x8_dim, "x8_lpf ");
 
-  const OwnedFrame& records = work;
-  const MvArrDesc_s stats = {.data = records.img.frame.luma, .rows = c.stats[frame].level[0].rows, .cols = 32};
+  const MvArrDesc_s stats = {.data = pwork->luma, .rows = c.stats[frame].level[0].rows, .cols = 32};
   zod::algo::ComputeBlockStats(source->luma, c.dim, stats, {0, stats.rows});
   const auto own = GridOf<zod::algo::BlockStats>(c.stats[frame].level[0]), plain = GridOf<zod::algo::BlockStats>(stats);
   EXPECT_TRUE(std::equal(own.begin(), own.end(), plain.begin(),
@@ -390,7 +387,7 @@ TEST(FastMemory, AStepWhoseBlockIsRefusedEndsTheStage) {
   rig.FillVectors({8, 0}, {-8, 0});
   ProcessPair(rig);
   zod_mv_post_proc_ctx_t& c = rig.ctx();
-  utils::HeapTabMgr vtcm(&c.heap, &rig.vtcm);
+  utils::HeapTabMgr vtcm(&c.heap, &rig.resources.vtcm);
   ASSERT_EQ(vtcm.HeapTabSetup(), ZOX_OK);
   mv_post_proc::impl::PairFlow flow{c, zod::algo::Form::seq, nullptr, &vtcm};
   const uint32_t taken = c.vtcm_size - 62463;  // leaves the global fallback one byte short

@@ -15,11 +15,11 @@
 
 #include "algo/mv_post_proc/module.h"
 #include "engine/mvr/mvr_hw.h"
+#include "support/algo_frame.h"
+#include "support/algo_resources.h"
 #include "support/buffers.h"
 #include "support/pictures.h"
 #include "zod_algo_mv_post_proc.h"
-#include "zod_thread_group.h"
-#include "zod_vtcm.h"
 #include "zox/memory/align.h"
 
 namespace test::post_proc {
@@ -123,15 +123,7 @@ struct Result {
   }
 };
 
-struct OwnedFrame {
-  explicit OwnedFrame(const zod_algo_img_desc_t& desc) : buffer(zod_algo_img_desc_get_size(&desc)) {
-    Must(zod_algo_img_init(&img, &desc, buffer.data(), buffer.size()));
-  }
-  void Show(const Picture& picture) const { picture.CopyTo(img.frame.luma, img.frame.chroma, img.desc.dim.stride); }
-
-  Buffer buffer;
-  zod_algo_img_t img;
-};
+inline AlgoFrame FrameLike(const FrameBufDim& dim) { return AlgoFrame(dim.width, dim.height, 0, dim.stride); }
 
 // Two sets, each in an allocation without any slack behind it.
 struct OwnedSets {
@@ -155,18 +147,13 @@ struct OwnedSets {
 class Rig {
  public:
   explicit Rig(const RigSetup& setup = {}, const McConfig& mc_config = BareConfig())
-      : usecase(UsecaseOf(setup)), config(mc_config) {
-    Must(workers_.Init({.num_threads = setup.pool_threads, .stack_size = setup.pool_threads * (512 << 10)}));
-    const zod_vtcm_params vtcm_request = {.size = setup.vtcm_size};
-    Must(zod_vtcm_init(&vtcm, &vtcm_request));
-    Must(zod_vtcm_acquire(&vtcm, kVtcmTimeoutUs));
-
+      : usecase(UsecaseOf(setup)), config(mc_config), resources(setup.pool_threads, setup.vtcm_size) {
     const zod_algo_mv_post_proc_out_desc_t out_desc = {usecase.mv_desc, usecase.info_desc, usecase.info2_desc};
     out_buffer = Buffer(zod::algo::MvPostProcOutSize(out_desc), 0xCD);
     Must(zod_algo_mv_post_proc_out_init(&out, &out_desc, out_buffer.data(), out_buffer.size()));
 
-    in = {.frame_prev = &frames[PREV].img,
-          .frame_next = &frames[NEXT].img,
+    in = {.frame_prev = frames[PREV].img(),
+          .frame_next = frames[NEXT].img(),
           .mv_in = &vectors.pair,
           .mc_config = &config,
           .use_ref = setup.form.use_ref};
@@ -179,10 +166,7 @@ class Rig {
     Must(Configure(usecase));
   }
 
-  ~Rig() {
-    zod_algo_mv_post_proc_destroy(&handle);
-    zod_vtcm_destroy(&vtcm);
-  }
+  ~Rig() { zod_algo_mv_post_proc_destroy(&handle); }
 
   const Buffer& Scratch() const {
     static const Buffer scratch(handle->GetScratchReq().size, 0xA5);
@@ -196,7 +180,7 @@ class Rig {
   }
 
   int32_t Process() {
-    const int32_t status = zod_algo_mv_post_proc_process(&handle, &resources, &in, &out_params);
+    const int32_t status = zod_algo_mv_post_proc_process(&handle, &resources.desc, &in, &out_params);
     ++in.frame_seq_no;
     return status;
   }
@@ -220,8 +204,8 @@ class Rig {
   }
 
   void Show(const Picture& prev, const Picture& next) const {
-    frames[PREV].Show(prev);
-    frames[NEXT].Show(next);
+    prev.CopyTo(frames[PREV].buf()->luma, frames[PREV].buf()->chroma, frames[PREV].stride());
+    next.CopyTo(frames[NEXT].buf()->luma, frames[NEXT].buf()->chroma, frames[NEXT].stride());
   }
 
   Result Output() const {
@@ -239,21 +223,19 @@ class Rig {
 
   zod_algo_mv_post_proc_usecase_params_t usecase;
   McConfig config;
-  OwnedFrame frames[2] = {OwnedFrame(usecase.img_desc), OwnedFrame(usecase.img_desc)};
+  AlgoFrame frames[2] = {FrameLike(usecase.img_desc.dim), FrameLike(usecase.img_desc.dim)};
   OwnedSets vectors{usecase.mv_desc};
   OwnedSets half_vectors{{kMvFormat8, zox::DivUp(usecase.mv_desc.width, 2), zox::DivUp(usecase.mv_desc.height, 2)}};
   Buffer out_buffer;
   zod_algo_mv_post_proc_out_t out;
-  zod_vtcm_ctx vtcm;
   zod_algo_mv_post_proc_t handle = nullptr;
 
   // The arguments of the next call.
-  zod_algo_resource_desc_t resources = {&workers_, &vtcm};
+  AlgoResources resources;
   zod_algo_mv_post_proc_in_params_t in;
   zod_algo_mv_post_proc_out_params_t out_params = {&out};
 
  private:
-  zod::utils::ZodThreadGroup workers_;
   Buffer engine_config_{zod::hw::mvr::Mvr::GetConfigBufProp().size};
   zod::hw::mvr::Mvr engine_;
 };

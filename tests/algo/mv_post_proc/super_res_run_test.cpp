@@ -77,7 +77,7 @@ TEST(SuperRes, EveryCallUpscalesEachFrameOnce) {
         EXPECT_EQ(rig.Process(), ZOX_OK);
         EXPECT_THAT(rig.session.calls, ElementsAre(kControls, "64 to 96", "64 to 96")) << form.name;
         EXPECT_THAT(rig.session.sources, ElementsAre(rig.source[PREV].memory.data(), rig.source[NEXT].memory.data()));
-        EXPECT_TRUE(zod_vtcm_acquired(&rig.vtcm));
+        EXPECT_TRUE(zod_vtcm_acquired(&rig.resources.vtcm));
       }
     }
   }
