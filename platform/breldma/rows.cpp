@@ -33,10 +33,12 @@ template <typename Sample>
 SEBU_INLINE void Pack(const Sample* __restrict samples, uint8_t* __restrict packed, size_t count) {
   HalfWord* halves = reinterpret_cast<HalfWord*>(packed);
   const size_t full_words = count / 3;
-  for (size_t i = 0; i < full_words; ++i)
+  for (size_t i = 0; i < full_words; ++i) {
     StoreWord(halves + 2 * i, samples[3 * i], samples[3 * i + 1], samples[3 * i + 2]);
-  if (count % 3 != 0)
+  }
+  if (count % 3 != 0) {
     StoreWord(halves + 2 * full_words, samples[3 * full_words], samples[count - 1], samples[count - 1]);
+  }
 }
 
 template <typename Sample>

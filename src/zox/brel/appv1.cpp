@@ -26,22 +26,28 @@ bool IsNull(const zox_appv1_breldma_t* ctx) { return ctx == nullptr || *ctx == n
 
 int32_t init_dma_prop(DmaFrameRecord& record, const image_fmt_desc_t* desc) {
   if (desc == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s : Received NULL args");
-  if (desc->fmt != IMAGE_FMT_NV12 && desc->fmt != IMAGE_FMT_NV21)
+  if (desc->fmt != IMAGE_FMT_NV12 && desc->fmt != IMAGE_FMT_NV21) {
     return ZOX_FAIL(ZOX_FAILED, "%s : unsupported image format used");
+  }
   const uint32_t width = desc->width;
   const uint32_t height = desc->height;
   const uint32_t stride = desc->planes[0].stride;
   const uint32_t scanlines = desc->planes[0].scanlines;
-  if (width % kWidthAlign != 0)
+  if (width % kWidthAlign != 0) {
     return ZOX_FAIL(ZOX_FAILED, "%s : width must be a multiple of %lu, but received %lu", kWidthAlign, width);
-  if (width < kMinWidth)
+  }
+  if (width < kMinWidth) {
     return ZOX_FAIL(ZOX_FAILED, "%s : width must be at least %lu, but received %lu", kMinWidth, width);
-  if (height % kHeightAlign != 0)
+  }
+  if (height % kHeightAlign != 0) {
     return ZOX_FAIL(ZOX_FAILED, "%s : height must be a multiple of %lu, but received %lu", kHeightAlign, height);
-  if (height < kMinHeight)
+  }
+  if (height < kMinHeight) {
     return ZOX_FAIL(ZOX_FAILED, "%s : height must be at least %lu, but received %lu", kMinHeight, height);
-  if (stride % kStrideAlign != 0)
+  }
+  if (stride % kStrideAlign != 0) {
     return ZOX_FAIL(ZOX_FAILED, "%s : stride must be a multiple of %lu, but received %lu", kStrideAlign, stride);
+  }
   if (width > stride || height > scanlines || std::max(stride, scanlines) > UINT16_MAX) {
     return ZOX_FAIL(ZOX_FAILED, "%s : unsupported frame %lux%lu with stride %lu and scanlines %lu", width, height,
                     stride, scanlines);

@@ -23,8 +23,9 @@ struct BreldmaApp::Impl {
     if (const Status status = CloseDmaApp()) return ZOX_FAIL(status, "%s: Failed to close the breldma application\n");
     std::unique_ptr<BreldmaHandle> fresh = shared ? MakeSharedHandle() : MakeExclusiveHandle();
     if (fresh == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to create the handle implementation\n");
-    if (const Status status = fresh->Open(worst, requested, scratch))
+    if (const Status status = fresh->Open(worst, requested, scratch)) {
       return ZOX_FAIL(status, "%s: Failed to open the breldma application\n");
+    }
     handle = std::move(fresh);
     usecase = requested;
     return ZOX_OK;
@@ -32,8 +33,9 @@ struct BreldmaApp::Impl {
 
   Status CloseDmaApp() {
     if (handle != nullptr && handle->IsOpen()) {
-      if (const Status status = handle->Close())
+      if (const Status status = handle->Close()) {
         return ZOX_FAIL(status, "%s: Failed to close the breldma application\n");
+      }
     }
     handle.reset();
     return ZOX_OK;
@@ -79,13 +81,16 @@ Status BreldmaApp::OpenUsecaseImpl(const UsecaseParams& worst, const UsecasePara
                                    bool shared) {
   if (impl_ == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Attempting to open from invalid state\n");
   const auto [limits_status, limits] = GetImageLimitsImpl(requested.fmt, requested.relaxed_dims);
-  if (limits_status != ZOX_OK)
+  if (limits_status != ZOX_OK) {
     return ZOX_FAIL(limits_status, "%s: Failed to get image limits for the requested usecase\n");
-  if (const Status status = CheckUsecaseParams(requested, limits))
+  }
+  if (const Status status = CheckUsecaseParams(requested, limits)) {
     return ZOX_FAIL(status, "%s: Invalid requested usecase\n");
+  }
   if (shared) {
-    if (const Status status = CheckWorstUsecaseParams(worst, requested))
+    if (const Status status = CheckWorstUsecaseParams(worst, requested)) {
       return ZOX_FAIL(status, "%s: Invalid worst usecase\n");
+    }
   }
   return impl_->OpenDmaApp(worst, requested, scratch, shared);
 }
@@ -115,8 +120,9 @@ Status BreldmaApp::Transcode(const image_t& src, image_t& dst, const ProcOpts& o
 
 Status BreldmaApp::Pad(image_t& brel, const PaddingParams& padding, const ProcOpts& opts) {
   if (!IsOpen()) return ZOX_FAIL(ZOX_FAILED, "%s: Attempting to pad from invalid state\n");
-  if (const Status status = CheckPadParams(impl_->usecase, brel, padding))
+  if (const Status status = CheckPadParams(impl_->usecase, brel, padding)) {
     return ZOX_FAIL(status, "%s: Invalid padding parameters\n");
+  }
   if (opts.clean_dst) FlushCache(brel);
   return impl_->handle->Pad(impl_->usecase, brel, padding);
 }

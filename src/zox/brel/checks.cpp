@@ -56,8 +56,9 @@ Status CheckImageLin(const UsecaseParams& usecase, const ImageLimits& limits, co
         "%s: Provided linear image resolution %lux%lu exceeds max specified during usecase initialization %lux%lu\n",
         desc.width, desc.height, usecase.width, usecase.height);
   }
-  if (!limits.ImageCompatible(image))
+  if (!limits.ImageCompatible(image)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Provided linear image not compatible with the image limits\n");
+  }
   return ZOX_OK;
 }
 
@@ -74,8 +75,9 @@ Status CheckImageBrel(const UsecaseParams& usecase, const ImageLimits& limits, c
         "%s: Provided BREL image resolution %lux%lu exceeds max specified during usecase initialization %lux%lu\n",
         desc.width, desc.height, usecase.width, usecase.height);
   }
-  if (!limits.ImageCompatible(image))
+  if (!limits.ImageCompatible(image)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Provided BREL image not compatible with the image limits\n");
+  }
   return ZOX_OK;
 }
 
@@ -138,8 +140,9 @@ Status CheckImages(const UsecaseParams& usecase, const image_t& linear, const im
   const auto [limits_status, limits] =
       GetImageLimitsImpl({linear.fmt_desc.fmt, brel.fmt_desc.fmt}, usecase.relaxed_dims);
   if (limits_status != ZOX_OK) return ZOX_FAIL(limits_status, "%s: Failed to get image limits\n");
-  if (const Status status = CheckImageLin(usecase, limits, linear))
+  if (const Status status = CheckImageLin(usecase, limits, linear)) {
     return ZOX_FAIL(status, "%s: Invalid linear image\n");
+  }
   if (const Status status = CheckImageBrel(usecase, limits, brel)) return ZOX_FAIL(status, "%s: Invalid BREL image\n");
   if (const Status status = CheckImagesBrelLinConsistent(brel.fmt_desc, linear.fmt_desc)) {
     return ZOX_FAIL(status, "%s: Inconsistent BREL and linear images\n");
@@ -161,8 +164,9 @@ Status CheckPadParams(const UsecaseParams& usecase, const image_t& brel, const P
         "%s: The linear format specified in the usecase %d must exactly match the BREL inverse format %lu\n",
         usecase.fmt.linear(), inverse);
   }
-  if (fmt == image_fmt_to_luma_(fmt))
+  if (fmt == image_fmt_to_luma_(fmt)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Only full color formats may currently be padded\n");
+  }
   const auto [limits_status, limits] = GetImageLimitsImpl({inverse, fmt}, usecase.relaxed_dims);
   if (limits_status != ZOX_OK) return ZOX_FAIL(limits_status, "%s: Failed to get image limits\n");
   if (const Status status = CheckImageBrel(usecase, limits, brel)) return ZOX_FAIL(status, "%s: Invalid BREL image\n");

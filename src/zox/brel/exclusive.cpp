@@ -30,8 +30,9 @@ class ExclusiveHandle final : public BreldmaHandle {
 
  private:
   Status OpenDmaApp(const UsecaseParams& usecase, const BufDesc& scratch) {
-    if (const Status status = session_.Open(usecase, scratch))
+    if (const Status status = session_.Open(usecase, scratch)) {
       return ZOX_FAIL(status, "%s: Failed to open BRELDMA app\n");
+    }
     usecase_ = usecase;
     scratch_ = scratch;
     return ZOX_OK;

@@ -71,8 +71,9 @@ Status CheckUsecaseParams(const SharedState& state, const UsecaseParams& worst, 
   if (const Status status = RequiredLockedL2Size(requested, requested_bytes)) {
     return ZOX_FAIL(status, "%s: Could not get the L2 size requirement for the requested usecase\n");
   }
-  if (requested_bytes > worst_bytes)
+  if (requested_bytes > worst_bytes) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Current usecase incompatible with worst usecase\n");
+  }
   return ZOX_OK;
 }
 
@@ -84,8 +85,9 @@ Status UpdateDmaState(SharedState& state, const UsecaseParams& worst, const BufD
 
   LockGuard<CMutex> lock(state.session_mutex);
   if (needed) {
-    if (const Status status = state.engine.Open(AlignedToTiles(worst), scratch))
+    if (const Status status = state.engine.Open(AlignedToTiles(worst), scratch)) {
       return ZOX_FAIL(status, "%s: Failed to open BRELDMA app\n");
+    }
   } else if (const Status status = state.engine.Close()) {
     return ZOX_FAIL(status, "%s: Failed to close BRELDMA app\n");
   }
@@ -216,8 +218,9 @@ class SharedHandle final : public BreldmaHandle {
     SessionEntry* entry = FindEntry();
     if (entry == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Did not find entry in the session map\n");
     // To the engine, a user that leaves is one that sleeps.
-    if (const Status status = ChangeEntry(*entry, {.asleep = true}))
+    if (const Status status = ChangeEntry(*entry, {.asleep = true})) {
       return ZOX_FAIL(status, "%s: Failed to update DMA state\n");
+    }
     state_.users.erase(this);
     return ZOX_OK;
   }
@@ -225,8 +228,9 @@ class SharedHandle final : public BreldmaHandle {
   Status EnterSleepImpl() {
     SessionEntry* entry = FindEntry();
     if (entry == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Did not find entry in the session map\n");
-    if (const Status status = ChangeEntry(*entry, {.asleep = true}))
+    if (const Status status = ChangeEntry(*entry, {.asleep = true})) {
       return ZOX_FAIL(status, "%s: Failed to update DMA state\n");
+    }
     return ZOX_OK;
   }
 

@@ -92,15 +92,18 @@ int32_t check_manual_scanlines_valid(const image_tensor_desc_t& desc) {
 }
 
 int32_t check_tensor_desc_valid(const image_tensor_desc_t& desc) {
-  if (!zox::IsPowerOfTwo(desc.stride_align))
+  if (!zox::IsPowerOfTwo(desc.stride_align)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid stride alignment %lu\n", desc.stride_align);
-  if (!zox::IsPowerOfTwo(desc.plane_align))
+  }
+  if (!zox::IsPowerOfTwo(desc.plane_align)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid plane alignment %lu\n", desc.plane_align);
+  }
   if (!zox::IsAligned(desc.width, desc.bpp_denom)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid bpp denom %lu for width %lu\n", desc.bpp_denom, desc.width);
   }
-  if (desc.depth_layout > IMAGE_TENSOR_PLANAR)
+  if (desc.depth_layout > IMAGE_TENSOR_PLANAR) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid depth layout %d\n", desc.depth_layout);
+  }
   if (const int32_t status = check_manual_stride_valid(desc)) return status;
   return check_manual_scanlines_valid(desc);
 }
