@@ -38,8 +38,9 @@ SEBU_CLONES void TranslateLargeSads(const mvr_blk_result_t* results, int cols, b
   }
 }
 
-void TranslateSads(const mvr_blk_result_t* results, int cols, sad_comps_t* __restrict prev,
-                   sad_comps_t* __restrict next, sad_comps_t* __restrict zero, sad_comps_t* __restrict match) {
+SEBU_CLONES void TranslateSads(const mvr_blk_result_t* results, int cols, sad_comps_t* __restrict prev,
+                               sad_comps_t* __restrict next, sad_comps_t* __restrict zero,
+                               sad_comps_t* __restrict match) {
   for (int col = 0; col < cols; ++col) {
     const mvr_blk_result_t& result = results[col];
     prev[col].c2 = result.best_sad_fwd;
