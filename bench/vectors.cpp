@@ -12,6 +12,7 @@ namespace {
 
 using namespace test;
 using namespace zod::algo;
+using namespace zod::algo::mv_interp::impl;
 using refine_twins::Pair;
 
 constexpr int kWidth = 1920, kHeight = 1080, kRows = kHeight / 8, kCols = kWidth / 8;
@@ -117,8 +118,8 @@ int BatchesPerOutput(test::mv_interp::Rig& rig) {
   utils::HeapTabMgr scope(&ctx.heap, ctx.vtcm);
   if (workers.Init(&ctx, rig.resources.workers, 6) != ZOX_OK || scope.HeapTabSetup() != ZOX_OK) return -1;
   Flow<MvInterpCtx> flow{ctx, Form::par, &workers, &scope};
-  zod::algo::mv_interp::impl::MVProjection(flow, 128);
-  zod::algo::mv_interp::impl::MVInterpolationProcessing(flow, 128);
+  MVProjection(flow, 128);
+  MVInterpolationProcessing(flow, 128);
   return flow.batches;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <vector>
 
 #include "zod_algo_desc.h"
 #include "zod_thread_group.h"
@@ -16,6 +17,9 @@ struct AlgoResources {
         zod_vtcm_init(&vtcm, &request) != ZOX_OK || zod_vtcm_acquire(&vtcm, kVtcmTimeoutUs) != ZOX_OK) {
       std::abort();
     }
+    // Under the sanitizers a thread allocates while it starts: let that be over before anybody counts.
+    const std::vector<zox_thread_job_t> nothing(threads, {[](void*) {}, nullptr});
+    zod_thread_group_execute(&workers, nothing.data(), threads, /*block=*/1);
   }
   ~AlgoResources() { zod_vtcm_destroy(&vtcm); }
 

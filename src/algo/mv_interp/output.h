@@ -15,6 +15,8 @@
 #include "zod_algo_desc.h"
 #include "zod_mc_config.h"
 
+namespace zod::algo::mv_interp::impl {
+
 // Lies in the module's scratch, like the fields that it describes. Of a set, only level 0 is used.
 struct MvInterpCtx {
   // Given with each call.
@@ -75,9 +77,6 @@ struct MvInterpCtx {
   MvArrDesc_s info_lfb_scratch;
 };
 
-namespace zod::algo::mv_interp::impl {
-
-using ::MvInterpCtx;
 using OutputFlow = Flow<MvInterpCtx>;
 
 // The sequential forms fail only without a context or a heap in the fast memory.

@@ -18,7 +18,7 @@ bool RecordIsUntouched(const Rig& rig) {
 }
 
 TEST(Requirements, Scratch) {
-  const uint32_t context = zox::AlignUp(sizeof(MvInterpCtx), 128);
+  const uint32_t context = zox::AlignUp(sizeof(zod::algo::mv_interp::impl::MvInterpCtx), 128);
   const auto words = [](zod_buf_prop_t req) { return std::vector{req.size, req.alignment, req.needs_fd}; };
   EXPECT_EQ(words(ScratchReqOf(UsecaseOf(1920, 1080))), (std::vector{1215232 + context, 128u, 0u}));
   EXPECT_EQ(words(ScratchReqOf(UsecaseOf(1280, 720))), (std::vector{814336 + context, 128u, 0u}));

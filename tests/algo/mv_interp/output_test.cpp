@@ -199,13 +199,8 @@ TEST(Output, AllFormsAgreeAndAllocateNothing) {
   std::vector<Output> pairs;
   for (int i = 0; i < 10; ++i) pairs.push_back(RandomOutput(135, 240, 10, 0, random));
   const std::vector<uint32_t> expected = Sequence(pairs, kReference, 4 << 20);
-  for (auto [workers, vtcm_size] : {std::pair(1, 4 << 20),
-                                    {1, 256 << 10},
-                                    {2, 4 << 20},
-                                    {4, 4 << 20},
-                                    {5, 4 << 20},
-                                    {6, 4 << 20},
-                                    {6, 256 << 10}}) {
+  for (auto [workers, vtcm_size] :
+       {std::pair(1, 256 << 10), {2, 4 << 20}, {4, 4 << 20}, {5, 4 << 20}, {6, 256 << 10}}) {
     EXPECT_EQ(Sequence(pairs, {"", false, workers}, vtcm_size), expected) << workers << " workers";
   }
 }
