@@ -180,12 +180,13 @@ std::pair<int32_t, downscaler_alpha::DownScaler*> Session::CreateDownScalerAlpha
   }
   auto* downscaler = new (std::nothrow) downscaler_alpha::DownScaler(std::move(impl));
   if (downscaler == nullptr) return {ZOX_FAIL(ZOX_FAILED, "%s: Failed to create downscaler\n"), nullptr};
+  impl_->Adopt(downscaler);
   return {ZOX_OK, downscaler};
 }
 
 int32_t Session::DeleteDownScaler(downscaler_alpha::DownScaler* downscaler) {
   if (running()) return ZOX_FAIL(ZOX_FAILED, "%s: Unable to delete downscaler while session is active\n");
-  delete downscaler;
+  if (impl_) impl_->Destroy(downscaler);
   return ZOX_OK;
 }
 

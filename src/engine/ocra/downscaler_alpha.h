@@ -17,7 +17,7 @@ namespace impl {
 class Impl;
 }
 
-class DownScaler {
+class DownScaler final : public ocra::impl::SessionChild {
  public:
   static bool Supported() { return true; }
   static bool FmtDescSupported(FmtDesc fmts);
@@ -34,7 +34,7 @@ class DownScaler {
  private:
   friend class ocra::Session;
   explicit DownScaler(std::unique_ptr<impl::Impl> impl);
-  ~DownScaler();
+  ~DownScaler() override;
 
   std::unique_ptr<impl::Impl> impl_;
 };

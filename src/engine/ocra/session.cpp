@@ -48,6 +48,7 @@ std::pair<int32_t, SessionBuf*> Session::CreateSessionBuf(MakeImpl make_impl) {
     delete buf;
     return {ZOX_FAIL(ZOX_FAILED, "%s: Failed to create session buffer implementation\n"), nullptr};
   }
+  impl_->Adopt(buf);
   return {ZOX_OK, buf};
 }
 
@@ -61,7 +62,7 @@ std::pair<int32_t, SessionBuf*> Session::CreateSessionBuf(const BufDesc& desc) {
 
 int32_t Session::DeleteSessionBuf(SessionBuf* buf) {
   if (running()) return ZOX_FAIL(ZOX_FAILED, "%s: Unable to delete session buffer while the session is active\n");
-  delete buf;
+  if (impl_) impl_->Destroy(buf);
   return ZOX_OK;
 }
 
@@ -78,6 +79,7 @@ SessionImpl::SessionImpl() = default;
 SessionImpl::~SessionImpl() {
   if (!intf_) return;
   if (Stop()) ZOX_ERROR("%s: Failed to stop session\n");
+  while (newest_child_ != nullptr) Destroy(newest_child_);
   zox::CMutex mutex(&session_mutex);
   zox::LockGuard guard(mutex);
   intf_.reset();
@@ -107,6 +109,17 @@ int32_t SessionImpl::Stop() {
 }
 
 uintptr_t SessionImpl::native_handle() const { return intf_->native_handle(); }
+
+void SessionImpl::Adopt(SessionChild* child) { child->older_ = std::exchange(newest_child_, child); }
+
+void SessionImpl::Destroy(SessionChild* child) {
+  for (SessionChild** link = &newest_child_; *link != nullptr; link = &(*link)->older_) {
+    if (*link != child) continue;
+    *link = child->older_;
+    delete child;
+    return;
+  }
+}
 
 std::unique_ptr<OcraSessionBuf> SessionImpl::CreateOcraSessionBuf(BufType type, uint32_t size) {
   return intf_->CreateOcraSessionBuf(type, std::max(size, 1u), GetSessionBufAlignProp(type), secure_);

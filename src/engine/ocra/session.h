@@ -2,8 +2,9 @@
 //
 //   Init;  CreateSessionBuf ...;  Start;  work;  Stop;  DeleteSessionBuf ...
 //
-// Buffers and downscalers come and go only while the session is stopped. Start and Stop may be
-// repeated. One thread at a time drives a session; only its callback comes on a thread of the library.
+// Buffers and downscalers come and go only while the session is stopped; those that are left go with
+// it. Start and Stop may be repeated. One thread at a time drives a session; only its callback comes on a thread of the
+// library.
 //
 // Session is the front, SessionImpl holds the state and checks buffers, and session_kova.h makes the
 // library calls.
@@ -21,6 +22,17 @@ namespace zod::ocra {
 namespace impl {
 class SessionImpl;
 
+// What a session hands out, and destroys at the latest when it ends itself.
+class SessionChild {
+ protected:
+  SessionChild() = default;
+  virtual ~SessionChild() = default;
+
+ private:
+  friend class SessionImpl;
+  SessionChild* older_ = nullptr;
+};
+
 // Memory that a session knows, for as long as the object lives.
 class OcraSessionBuf {
  public:
@@ -34,7 +46,7 @@ namespace downscaler_alpha {
 class DownScaler;
 }
 
-class SessionBuf {
+class SessionBuf final : public impl::SessionChild {
  public:
   BufDesc buf_desc() const { return impl_->buf_desc(); }
   _kovaMem* native_handle() const { return impl_->native_handle(); }
@@ -42,7 +54,7 @@ class SessionBuf {
  private:
   friend class Session;
   SessionBuf() = default;
-  ~SessionBuf() = default;
+  ~SessionBuf() override = default;
 
   std::unique_ptr<impl::OcraSessionBuf> impl_;
 };
@@ -97,12 +109,16 @@ class SessionImpl {
   bool running() const { return running_; }
   uintptr_t native_handle() const;
 
+  void Adopt(SessionChild* child);
+  void Destroy(SessionChild* child);  // does nothing for null
+
   // Null on failure.
   std::unique_ptr<OcraSessionBuf> CreateOcraSessionBuf(BufType type, uint32_t size);
   std::unique_ptr<OcraSessionBuf> CreateOcraSessionBuf(const BufDesc& desc);
 
  private:
   std::unique_ptr<OcraSession> intf_;
+  SessionChild* newest_child_ = nullptr;
   bool secure_ = false;
   bool running_ = false;
 };

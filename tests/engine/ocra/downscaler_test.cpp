@@ -79,6 +79,29 @@ TEST_F(DownScalerTest, ReadsACompressedFrameOnceItIsWritten) {
   EXPECT_EQ(dst.Row(0, 31)[31], 90);
 }
 
+TEST_F(DownScalerTest, WritesACompressedLumaThatCanBeRead) {
+  Rig rig;
+  rig.usecase.fmts = {IMAGE_FMT_NV12_Y, IMAGE_FMT_NV12_Y_BREL};
+  OwnedImage &src = rig.Image(64, 64), &dst = rig.Image(32, 32, IMAGE_FMT_NV12_Y_BREL);
+  src.memory.Fill(90);
+  ASSERT_EQ(rig.Open(), 0);
+  ASSERT_EQ(rig.Scale(src, dst), 0);
+  const brel::Frame written(dst.memory.data(), *brel::FormatOf(IMAGE_FMT_NV12_Y_BREL), 32, 32);
+  EXPECT_TRUE(written.IsWritten());
+  EXPECT_EQ(written.luma().Row(31)[31], 90);
+}
+
+TEST_F(DownScalerTest, RepeatsTheEdgeUpToStrideAndScanlines) {
+  Rig rig;
+  OwnedImage &src = rig.Image(40, 36), &dst = rig.Image(20, 18);
+  src.Randomize(1);
+  ASSERT_EQ(rig.Open(), 0);
+  ASSERT_EQ(rig.Scale(src, dst), 0);
+  for (uint32_t y = 0; y < 32; ++y) {
+    for (uint32_t x = 0; x < 128; ++x) ASSERT_EQ(dst.Row(0, y)[x], dst.Row(0, std::min(y, 17u))[std::min(x, 19u)]);
+  }
+}
+
 TEST_F(DownScalerTest, HoldsSizesAgainstTheUsecaseAndTheFactor) {
   const struct {
     uint32_t src_width, dst_width, dst_height;
@@ -177,6 +200,13 @@ TEST_F(DownScalerTest, OpensAgainAfterAFailureOfTheLibrary) {
     EXPECT_EQ(rig.Open(), 0);
     EXPECT_EQ(rig.Scale(src, dst), 0);
   }
+}
+
+TEST_F(DownScalerTest, LeavesNothingBehindWhenItsSessionWillNotStopAtFirst) {
+  Rig rig;
+  rig.Image(64, 64);
+  ASSERT_EQ(rig.Open(), 0);
+  platform_fail("kovaStopSession", 0, 7);  // for the destructor; the fixture looks at what is left
 }
 
 TEST_F(DownScalerTest, RefusesEverythingAfterAFailedInit) {

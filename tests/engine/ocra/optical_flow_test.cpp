@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "brel_layout.h"
 #include "engine/ocra/ocra_test_support.h"
 #include "engine_pool/engine_pool.h"
 #include "support/allocation_count.h"
@@ -26,11 +27,20 @@ enum Field { kFw, kBw, kFwLowRes, kBwLowRes };
 // The records of a pan by (8, -4), by Field.
 constexpr uint32_t kPanRecords[] = {0x0FC00080, 0x00400F80, 0x0FE00040, 0x00200FC0};
 
+void Write(const Picture& picture, const OwnedImage& frame) {
+  const image_fmt_desc_t& desc = frame.image.fmt_desc;
+  const auto format = brel::FormatOf(desc.fmt);
+  if (!format) return picture.CopyTo(frame.Row(0, 0), frame.Row(1, 0), desc.planes[0].stride);
+  const brel::Frame compressed(frame.memory.data(), *format, desc.width, desc.height);
+  for (uint32_t y = 0; y < desc.height; ++y) compressed.luma().WriteRow(y, &picture.luma[y * desc.width]);
+  compressed.Finish();
+}
+
 // Frames of that pan and four outputs, each with a spare page behind it; all registered, no use case open.
 struct Rig {
-  explicit Rig(uint32_t width = 256, uint32_t height = 192, int num_frames = 3) {
+  explicit Rig(uint32_t width = 256, uint32_t height = 192, int num_frames = 3, image_fmt_t fmt = IMAGE_FMT_NV12) {
     usecase = {.direction = Direction::kBoth,
-               .fmt_desc = EngineDescOf(IMAGE_FMT_NV12, width, height),
+               .fmt_desc = EngineDescOf(fmt, width, height),
                .low_res_en = true,
                .mv_desc = {5, width / 8, height / 8},
                .mv_low_res_desc = {5, zox::DivUp(width, 16), zox::DivUp(height, 16)}};
@@ -38,7 +48,7 @@ struct Rig {
     EXPECT_EQ(flow.AllocScratch(usecase), 0);
     for (int time = 0; time < num_frames; ++time) {
       const OwnedImage& frame = frames.emplace_back(usecase.fmt_desc);
-      Draw(Pan(8, -4), time, width, height).CopyTo(frame.Row(0, 0), frame.Row(1, 0), usecase.fmt_desc.planes[0].stride);
+      Write(Draw(Pan(8, -4), time, width, height), frame);
       EXPECT_EQ(flow.RegisterBuf(SessionBufOf(frame.memory)), 0);
     }
     for (const Field field : {kFw, kBw, kFwLowRes, kBwLowRes}) {
@@ -100,6 +110,25 @@ TEST_F(OpticalFlowTest, FindsAPanInBothDirectionsAndResolutions) {
   ASSERT_EQ(rig.Open(), 0);
   ASSERT_EQ(rig.Run(0), 0);
   rig.ExpectPan();
+}
+
+TEST_F(OpticalFlowTest, GivesTheSameBytesForCompressedFramesAndFailsOnADamagedOne) {
+  const auto outputs_of = [](Rig& rig) {
+    EXPECT_EQ(rig.Open(), 0);
+    EXPECT_EQ(rig.Run(0), 0);
+    return rig.TakeOutputs();
+  };
+  Rig linear(264, 200, 2);  // no whole tiles
+  const Bytes wanted = outputs_of(linear);
+  for (const image_fmt_t fmt : {IMAGE_FMT_NV12_BREL, IMAGE_FMT_NV21_BREL, IMAGE_FMT_NV12_Y_BREL}) {
+    SCOPED_TRACE(fmt);
+    Rig rig(264, 200, 2, fmt);
+    EXPECT_TRUE(outputs_of(rig) == wanted);
+    rig.frames[1].memory[0] ^= 0xFF;
+    EXPECT_EQ(rig.Run(0), 1);
+    EXPECT_THAT(TakeMessages(log_),
+                ElementsAre("Error in KOVA callback for command id 1", "Error in KOVA callback for command id 4"));
+  }
 }
 
 TEST_F(OpticalFlowTest, WritesFullHdRecordsAndNothingBehindThem) {
@@ -284,6 +313,14 @@ TEST_F(OpticalFlowTest, LeavesNoInstanceBehindWhenASessionDoesNotStart) {
     EXPECT_EQ(platform_kova_usage().instances, 4u);
     platform_fail("kovaStartSession", sessions_started, 7);
     EXPECT_EQ(rig.Open(), 1);  // and is destroyed like that
+  }
+}
+
+TEST_F(OpticalFlowTest, LeavesNothingBehindWhenASessionWillNotStopAtFirst) {
+  for (const uint32_t sessions_stopped : {0, 1}) {
+    Rig rig(128, 128);
+    ASSERT_EQ(rig.Open(), 0);
+    platform_fail("kovaStopSession", sessions_stopped, 7);  // for the destructor; the fixture looks at what is left
   }
 }
 
