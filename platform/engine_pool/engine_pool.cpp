@@ -7,6 +7,7 @@
 #include <chrono>
 #include <climits>
 #include <condition_variable>
+#include <exception>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -65,9 +66,13 @@ int UsableCores() {
 class Pool {
  public:
   Pool() {
-    for (int number = 1, cores = UsableCores(); number < cores; ++number) {
-      workers_.emplace_back([this, number] { Serve(number); });
-      pthread_setname_np(workers_.back().native_handle(), "engine_pool");
+    try {
+      for (int number = 1, cores = UsableCores(); number < cores; ++number) {
+        workers_.emplace_back([this, number] { Serve(number); });
+        pthread_setname_np(workers_.back().native_handle(), "engine_pool");
+      }
+    } catch (const std::exception&) {
+      // No more threads to be had. Callers work on their own jobs, so any number of workers will do.
     }
   }
 
