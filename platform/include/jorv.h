@@ -52,7 +52,8 @@ struct JorvFrame {
   uint16_t extra_rows;  // luma scanlines minus height; always 0 for MVR
 };
 
-// A metadata buffer: rows of per-block elements.
+// A metadata buffer: rows of per-block elements. The address and the stride are multiples of the
+// element's size, as a frame's address is of its sample's.
 struct JorvBuffer {
   uint32_t address_low;
   uint32_t size;    // bytes
@@ -178,7 +179,8 @@ static_assert(offsetof(JorvfrcParam, tail) == kJorvfrcWireSize + 4);
 
 // ---- MVR ----
 
-inline constexpr uint32_t kJorvmvrMaxFrameSize = 2048;
+inline constexpr uint32_t kJorvmvrMaxWidth = 2048;
+inline constexpr uint32_t kJorvmvrMaxHeight = 1920;
 inline constexpr uint32_t kJorvmvrRecordSize = 32;  // bytes of a block's SAD record
 
 enum JorvmvrPass : uint32_t { JORVMVR_PASS_1 = 0, JORVMVR_PASS_2 = 1 };
@@ -219,8 +221,10 @@ struct JorvmvrTail {
 // A cross-check byte has bit 0 set when the block's backward vector passed, bit 1 when its forward
 // vector did. With both_passes set the two blocks are prepared in turn and one Update runs both.
 //
-// Prepare accepts a block only if width and height are 8 to 2048 and multiples of 8, all codes are
-// known, and every buffer that the pass uses is present and large enough.
+// The engine holds 16-bit vector components to the range of 8 bits.
+//
+// Prepare accepts a block only if the width is 8 to 2048 and the height 8 to 1920, both multiples of 8,
+// all codes are known, and every buffer that the pass uses is present and large enough.
 struct JorvmvrParam {
   uint16_t height;  // of the full-size frame, in both passes
   uint16_t width;

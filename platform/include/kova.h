@@ -22,7 +22,7 @@ enum kovaStatus : int32_t {
   KOVA_BAD_ARGUMENT = 1,
   KOVA_BAD_STATE = 2,
   KOVA_NO_MEMORY = 3,
-  KOVA_BAD_BUFFER = 4,  // not registered with the session, without an address, or too small
+  KOVA_BAD_BUFFER = 4,  // not registered with the session, without an address, misaligned, or too small
   KOVA_BAD_FRAME = 5,   // a BREL frame was never written in its format
 };
 

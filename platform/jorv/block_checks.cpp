@@ -1,6 +1,7 @@
 #include "jorv/block_checks.h"
 
 #include "brel_layout.h"
+#include "jorv/mvr_engine.h"
 #include "zox/image_fmt.h"
 
 namespace jorv {
@@ -15,15 +16,19 @@ struct Size {
   uint32_t height;
 
   Size InCellsOf(uint32_t pixels) const { return {(width + pixels - 1) / pixels, (height + pixels - 1) / pixels}; }
-  bool IsWholeBlocks(uint32_t block_size, uint32_t max) const {
-    return width != 0 && height != 0 && width <= max && height <= max && width % block_size == 0 &&
-           height % block_size == 0;
+  bool IsWholeBlocks(uint32_t block_size) const { return width % block_size == 0 && height % block_size == 0; }
+  bool IsWithin(uint32_t max_width, uint32_t max_height) const {
+    return width != 0 && height != 0 && width <= max_width && height <= max_height;
   }
 };
 
+bool IsAddressOf(const void* address, uint32_t element_bytes) {
+  return address != nullptr && reinterpret_cast<uintptr_t>(address) % element_bytes == 0;
+}
+
 bool Holds(const void* address, const JorvBuffer& buffer, Size grid, uint32_t element_bytes) {
-  return address != nullptr && buffer.stride >= grid.width * element_bytes &&
-         buffer.size >= uint64_t{buffer.stride} * grid.height;
+  return IsAddressOf(address, element_bytes) && buffer.stride % element_bytes == 0 &&
+         buffer.stride >= grid.width * element_bytes && buffer.size >= uint64_t{buffer.stride} * grid.height;
 }
 
 bool HoldsCompressed(const JorvFrame& frame, brel::Format format, Size size) {
@@ -41,14 +46,17 @@ uint32_t VectorBytes(uint32_t mv_size) { return mv_size == JORV_MV_8BIT ? 2 : 4;
 bool IsFrame(const JorvfrcParam& param, const void* address, const JorvFrame& frame, uint32_t format, bool is_brel) {
   const Size size = {param.width, param.height};
   const bool ten_bit = param.pixel_width == JORVFRC_PIXEL_10BIT;
-  if (address == nullptr) return false;
+  const uint32_t sample_bytes = ten_bit ? 2 : 1;
   if (const auto compressed = brel::FormatOf(static_cast<image_fmt_t>(format))) {
-    return is_brel && compressed->has_chroma && ten_bit == (compressed->coding != brel::Coding::k8Bit) &&
+    const bool packed = compressed->coding == brel::Coding::kTp10;
+    const bool announced = is_brel && ten_bit == (compressed->coding != brel::Coding::k8Bit) &&
+                           (!packed || param.format == JORV_FORMAT_TP10);
+    return announced && compressed->has_chroma && IsAddressOf(address, packed ? sizeof(uint32_t) : sample_bytes) &&
            HoldsCompressed(frame, *compressed, size);
   }
   const bool known = ten_bit ? format == IMAGE_FMT_P010 : format == IMAGE_FMT_NV12 || format == IMAGE_FMT_NV21;
   const uint32_t rows = size.height + frame.extra_rows + size.height / 2;
-  return !is_brel && known && HoldsLinear(frame, size.width, rows, ten_bit ? 2 : 1);
+  return !is_brel && known && IsAddressOf(address, sample_bytes) && HoldsLinear(frame, size.width, rows, sample_bytes);
 }
 
 bool FormatAgreesWithDepth(const JorvfrcParam& param) {
@@ -71,7 +79,7 @@ bool IsPossibleInterpolation(const JorvfrcParam& param, Size size) {
   const uint32_t block_size = param.block_size == JORVFRC_BLOCK_16 ? 2 * kBlockSize : kBlockSize;
   bool possible = param.block_size <= JORVFRC_BLOCK_16 && param.mv_size <= JORV_MV_16BIT &&
                   param.candidates <= JORVFRC_1_CANDIDATE && param.num_outputs >= 1 &&
-                  param.num_outputs <= kJorvfrcMaxOutputs && size.IsWholeBlocks(block_size, kJorvfrcMaxFrameSize);
+                  param.num_outputs <= kJorvfrcMaxOutputs && size.IsWholeBlocks(block_size);
   for (uint32_t i = 0; possible && i < param.num_outputs; ++i) {
     possible = IsPossibleOutput(param, i, size.InCellsOf(block_size));
   }
@@ -97,7 +105,8 @@ bool IsLuma(const JorvmvrParam& param, const void* address, const JorvFrame& fra
 bool IsPossible(const JorvfrcParam& param) {
   const JorvfrcTail& tail = param.tail;
   const Size size = {param.width, param.height};
-  const bool inputs = size.IsWholeBlocks(kBlockSize, kJorvfrcMaxFrameSize) && FormatAgreesWithDepth(param) &&
+  const bool inputs = size.IsWithin(kJorvfrcMaxFrameSize, kJorvfrcMaxFrameSize) && size.IsWholeBlocks(kBlockSize) &&
+                      FormatAgreesWithDepth(param) &&
                       IsFrame(param, tail.prev, param.prev, tail.prev_format, param.input_is_brel) &&
                       IsFrame(param, tail.next, param.next, tail.next_format, param.input_is_brel);
   if (!inputs || (param.stats_enable && tail.stats == nullptr)) return false;
@@ -110,11 +119,12 @@ bool IsPossible(const JorvmvrParam& param, bool full_size) {
   const Size size = {param.width, param.height};
   const bool known_codes = (param.format == JORV_FORMAT_NV12 || param.format == JORV_FORMAT_LUMA) &&
                            param.pass <= JORVMVR_PASS_2 && param.mv_size <= JORV_MV_16BIT;
-  if (!known_codes || !size.IsWholeBlocks(kBlockSize, kJorvmvrMaxFrameSize)) return false;
+  if (!known_codes || !size.IsWithin(kJorvmvrMaxWidth, kJorvmvrMaxHeight) || !size.IsWholeBlocks(kBlockSize))
+    return false;
   if (param.stats_enable && tail.stats == nullptr) return false;
 
   const bool first = param.pass == JORVMVR_PASS_1;
-  const Size frame = size.InCellsOf(first ? 4 : full_size ? 1 : 2);
+  const Size frame = size.InCellsOf(FrameDivisor(param, full_size));
   const Size fine = size.InCellsOf(kBlockSize);
   const Size coarse = size.InCellsOf(kCoarseBlockSize);
   const uint32_t vector_bytes = VectorBytes(param.mv_size);

@@ -51,10 +51,12 @@ class MvrJob final : public Job {
 
   bool TakePrepared() override { return std::exchange(state_, State::kEmpty) == State::kComplete; }
 
+  // A run that fails leaves the outputs of both passes untouched.
   int32_t Run() override {
     for (uint32_t i = 0; i < num_passes_; ++i) {
-      if (const int32_t status = engine_.Run(passes_[i].param, passes_[i].full_size)) return status;
+      if (!MvrEngine::CanRead(passes_[i].param, passes_[i].full_size)) return JORV_BAD_FRAME;
     }
+    for (uint32_t i = 0; i < num_passes_; ++i) engine_.Run(passes_[i].param, passes_[i].full_size);
     return JORV_OK;
   }
 

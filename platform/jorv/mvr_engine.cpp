@@ -54,6 +54,11 @@ mc::CandidateCosts CostsOf(uint32_t unreliable, uint32_t border, uint32_t length
   return {AtMost(unreliable, 65535), AtMost(border, 65535), AtMost(length, 65535), AtMost(deviation, 65535)};
 }
 
+brel::Frame CompressedLuma(const JorvmvrParam& param, int frame_divisor, const void* address) {
+  return brel::Frame(const_cast<void*>(address), {brel::Coding::k8Bit, false}, param.width / frame_divisor,
+                     param.height / frame_divisor);
+}
+
 }  // namespace
 
 // One pass on its way: the block's buffers and the engine's fields as views.
@@ -68,10 +73,6 @@ class MvrEngine::Pass {
       refined_coarse_[direction] = engine.refined_coarse_[direction].view(coarse_rows, coarse_cols);
       coarse_flags_[direction] = engine.coarse_flags_[direction].view(coarse_rows, coarse_cols);
     }
-  }
-
-  bool FramesAreReadable() const {
-    return !param_.is_brel || (Compressed(param_.tail.prev).IsWritten() && Compressed(param_.tail.next).IsWritten());
   }
 
   void RefineCoarse() const {
@@ -157,15 +158,10 @@ class MvrEngine::Pass {
             .pitch = pitch};
   }
 
-  brel::Frame Compressed(const void* address) const {
-    return brel::Frame(const_cast<void*>(address), {brel::Coding::k8Bit, false}, param_.width / frame_divisor_,
-                       param_.height / frame_divisor_);
-  }
-
   mc::Plane<const uint8_t> Luma(const void* address, const JorvFrame& frame) const {
     const int rows = param_.height / frame_divisor_, cols = param_.width / frame_divisor_;
     if (!param_.is_brel) return {static_cast<const uint8_t*>(address), frame.stride, rows, cols};
-    const brel::Plane luma = Compressed(address).luma();
+    const brel::Plane luma = CompressedLuma(param_, frame_divisor_, address).luma();
     return {luma.data, luma.stride, rows, cols};
   }
 
@@ -213,19 +209,21 @@ class MvrEngine::Pass {
   mc::Plane<uint8_t> coarse_flags_[2];
 };
 
-int32_t MvrEngine::Run(const JorvmvrParam& param, bool full_size) {
-  if (param.height / 8 > kMaxRows || param.width / 8 > mc::kMaxFieldCols) return JORV_BAD_ARGUMENT;
-  const bool first_pass = param.pass == JORVMVR_PASS_1;
-  const Pass pass(*this, param, first_pass ? 4 : full_size ? 1 : 2);
-  if (!pass.FramesAreReadable()) return JORV_BAD_FRAME;
+bool MvrEngine::CanRead(const JorvmvrParam& param, bool full_size) {
+  const auto is_written = [&](const void* address) {
+    return CompressedLuma(param, FrameDivisor(param, full_size), address).IsWritten();
+  };
+  return !param.is_brel || (is_written(param.tail.prev) && is_written(param.tail.next));
+}
 
-  if (first_pass) {
+void MvrEngine::Run(const JorvmvrParam& param, bool full_size) {
+  const Pass pass(*this, param, FrameDivisor(param, full_size));
+  if (param.pass == JORVMVR_PASS_1) {
     pass.RefineCoarse();
   } else {
     pass.RefineFine();
   }
   if (param.stats_enable) std::memset(param.tail.stats, 0, param.stats.size);
-  return JORV_OK;
 }
 
 }  // namespace jorv

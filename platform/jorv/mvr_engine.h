@@ -12,13 +12,22 @@
 
 namespace jorv {
 
+// By how much the frames of a pass are smaller than the block's width and height.
+constexpr int FrameDivisor(const JorvmvrParam& param, bool full_size) {
+  return param.pass == JORVMVR_PASS_1 ? 4 : full_size ? 1 : 2;
+}
+
 class MvrEngine {
  public:
-  // Returns when the outputs are written, with a JorvStatus. After a failure they are untouched.
-  int32_t Run(const JorvmvrParam& param, bool full_size);
+  // False when a compressed frame of the pass was never written.
+  static bool CanRead(const JorvmvrParam& param, bool full_size);
+
+  // For a pass whose frames can be read. Returns when the outputs are written.
+  void Run(const JorvmvrParam& param, bool full_size);
 
  private:
-  static constexpr int kMaxRows = 240;
+  static constexpr int kMaxRows = kJorvmvrMaxHeight / 8;
+  static_assert(kJorvmvrMaxWidth / 8 <= mc::kMaxFieldCols);
 
   // The engine works on its own fields of 8-bit vectors, whatever the size and stride of the caller's.
   template <class T>

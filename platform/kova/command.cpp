@@ -93,6 +93,7 @@ bool OpticalFlow::CanRead(const _kovaImageInfo& info) const {
 // Null when the records cannot go there.
 uint32_t* OpticalFlow::RecordsIn(const _kovaMem* output) const {
   if (!session().CanReach(output) || output->size < kovaFlowSize(config_.width, config_.height)) return nullptr;
+  if (reinterpret_cast<uintptr_t>(output->address) % alignof(uint32_t) != 0) return nullptr;
   return static_cast<uint32_t*>(output->address);
 }
 

@@ -28,6 +28,7 @@ constexpr EngineLibrary kLibrary = {
 constexpr uint32_t kBlockSize = 8;
 constexpr uint32_t kCoarseBlockSize = 32;
 constexpr uint32_t kMinFrameSize = 160;
+constexpr uint32_t kMaxFrameSize = 2048;  // the library itself refuses a height above kJorvmvrMaxHeight
 constexpr uint32_t kFrameStrideAlign = 256;
 constexpr uint32_t kMetaSizeAlign = 256;
 constexpr int32_t kPass1DsFactor = 4;
@@ -39,7 +40,7 @@ std::pair<int32_t, ImageLimits> GetImageLimitsCommon(image_fmt_t fmt, int32_t ds
   }
   if (!Mvr::ImageFmtSupported(fmt)) return {ZOX_FAIL(ZOX_FAILED, "%s: Unsupported format %d\n", fmt), limits};
   limits.min_width = limits.min_height = kMinFrameSize / ds_factor;
-  limits.max_width = limits.max_height = kJorvmvrMaxFrameSize / ds_factor;
+  limits.max_width = limits.max_height = kMaxFrameSize / ds_factor;
   limits.width_align = limits.height_align = kBlockSize / ds_factor;
   limits.stride_align = kFrameStrideAlign;
   limits.addr_align = kEngineAddrAlign;

@@ -5,6 +5,7 @@
 
 #include <deque>
 
+#include "brel_layout.h"
 #include "engine/adapter_life_cycle.h"
 #include "engine/mvr/mvr_param_block.h"
 #include "engine/observers.h"
@@ -23,13 +24,16 @@ using testing::FieldsAre;
 struct MvrRig {
   static constexpr const char *kName = "Mvr", *kLibrary = "Jorvmvr", *kWaitName = "Wait()";
 
-  explicit MvrRig(uint32_t width = 192, uint32_t height = 160) {
-    const MvrConfig config = {width, height, 1,  3,  3,      3,      4,          400, 20000, 32, 0,
-                              400,   20000,  32, 32, {1, 0}, {2, 4}, {511, 511}, 5,   2,     6};
+  explicit MvrRig(uint32_t width = 192, uint32_t height = 160, uint32_t component_bytes = 1) {
+    const MvrConfig config = {width, height, component_bytes, 3,      3,          3, 4, 400, 20000, 32, 0, 400, 20000,
+                              32,    32,     {1, 0},          {2, 4}, {511, 511}, 5, 2, 6};
     const uint32_t rows = height / 8, coarse_rows = zox::DivUp(rows, 4);
-    const MvrMvBidir mv8 = {Field(2, rows), Field(2, rows)};
-    out.pass1 = {{Field(2, coarse_rows), Field(2, coarse_rows)}, Field(1, rows)};
-    out.pass2 = {{Field(2, rows), Field(2, rows)}, Field(1, rows), Field(32, rows)};
+    const auto vectors = [&](uint32_t count) {
+      return MvrMvBidir{Field(2 * component_bytes, count), Field(2 * component_bytes, count)};
+    };
+    const MvrMvBidir mv8 = vectors(rows);
+    out.pass1 = {vectors(coarse_rows), Field(1, rows)};
+    out.pass2 = {vectors(rows), Field(1, rows), Field(32, rows)};
     in.pass1 = {Frame(width / 4, height / 4), Frame(width / 4, height / 4), mv8, config};
     in.pass2 = {false, Frame(width / 2, height / 2), Frame(width / 2, height / 2), mv8, out.pass1.mv32, out.pass1.xchk,
                 config};
@@ -57,7 +61,8 @@ struct MvrRig {
 };
 
 struct AcquiredMvr : MvrRig {
-  AcquiredMvr() {
+  template <class... Shape>
+  explicit AcquiredMvr(Shape... shape) : MvrRig(shape...) {
     platform_reset();
     EXPECT_EQ(adapter.Init(), 0);
     EXPECT_EQ(adapter.Acquire({config_buf.address(), 4096}), 0);
@@ -212,6 +217,85 @@ TEST(Mvr, ForgetsAPass1WhosePass2CouldNotBePrepared) {
   rig.in.pass = PassId::kPass2;
   EXPECT_EQ(rig.Process(ProcMode::kSync), 0);
   EXPECT_EQ(*reinterpret_cast<const uint8_t*>(rig.out.pass1.xchk.addr), 0);  // pass 1 would have written 3
+}
+
+// A request on frames of noise and random vectors, which are the same in every form that the engine takes.
+struct RandomMvr : AcquiredMvr {
+  static constexpr uint32_t kWidth = 200, kHeight = 168;
+
+  RandomMvr(image_fmt_t fmt, uint32_t component_bytes, bool full_res)
+      : AcquiredMvr(kWidth, kHeight, component_bytes), wide(component_bytes == 2) {
+    in.pass2.full_res = full_res;
+    for (const image_t** frame : {&in.pass1.prev, &in.pass1.next}) *frame = Noise(fmt, 4);
+    for (const image_t** frame : {&in.pass2.prev, &in.pass2.next}) *frame = Noise(fmt, full_res ? 1 : 2);
+    for (const MvrMetaBuf& field : {in.pass1.mv8.fw, in.pass1.mv8.bw}) {
+      for (uint32_t i = 0; i < field.size / component_bytes; ++i) {
+        const int value = random.Between(-12, 12);
+        if (wide) reinterpret_cast<int16_t*>(field.addr)[i] = value;
+        if (!wide) reinterpret_cast<int8_t*>(field.addr)[i] = value;
+      }
+    }
+  }
+
+  const image_t* Noise(image_fmt_t fmt, uint32_t ds_factor) {
+    const uint32_t width = kWidth / ds_factor, height = kHeight / ds_factor;
+    const image_t* image = Frame(width, height, fmt);
+    brel::Plane luma = {images.back().memory.data(), image->fmt_desc.planes[0].stride};
+    std::optional<brel::Frame> compressed;
+    if (const auto format = brel::FormatOf(fmt)) luma = compressed.emplace(luma.data, *format, width, height).luma();
+    for (uint32_t y = 0; y < height; ++y) random.Fill(luma.Row(y), width);
+    if (compressed) compressed->Finish();
+    return image;
+  }
+
+  // All vector components, verdicts and record bytes.
+  std::vector<int> Outputs() const {
+    std::vector<int> values;
+    const auto append = [&](const MvrMetaBuf& buf, auto element) {
+      const auto* first = reinterpret_cast<const decltype(element)*>(buf.addr);
+      values.insert(values.end(), first, first + buf.size / sizeof element);
+    };
+    for (const MvrMetaBuf& field : {out.pass1.mv32.fw, out.pass1.mv32.bw, out.pass2.mv8.fw, out.pass2.mv8.bw}) {
+      wide ? append(field, int16_t{}) : append(field, int8_t{});
+    }
+    for (const MvrMetaBuf& bytes : {out.pass1.xchk, out.pass2.xchk, out.pass2.results}) append(bytes, uint8_t{});
+    return values;
+  }
+
+  const bool wide;
+  Random random{1};
+};
+
+// That the plain form is right is shown against the software refinement, in tests/algo/refine.
+TEST(Mvr, RefinesAlikeOnCompressedFramesAndWith16BitVectors) {
+  for (const bool full_res : {false, true}) {
+    RandomMvr plain(IMAGE_FMT_NV12_Y, 1, full_res);
+    ASSERT_EQ(plain.Process(ProcMode::kSync), 0);
+    for (const auto& [fmt, component_bytes] :
+         {std::pair{IMAGE_FMT_NV12_Y, 2}, {IMAGE_FMT_NV21_Y_BREL, 1}, {IMAGE_FMT_NV12_BREL, 2}}) {
+      RandomMvr rig(fmt, component_bytes, full_res);
+      ASSERT_EQ(rig.Process(ProcMode::kSync), 0);
+      EXPECT_TRUE(rig.Outputs() == plain.Outputs()) << fmt << ", " << component_bytes << ", " << full_res;
+    }
+  }
+}
+
+TEST(Mvr, WritesNothingWhenAFrameOfPass2IsDamaged) {
+  RandomMvr rig(IMAGE_FMT_NV12_BREL, 1, false);
+  LogCapture log;
+  rig.images.back().memory[0] ^= 0xFF;
+  EXPECT_EQ(rig.Process(ProcMode::kSync), 1);
+  EXPECT_EQ(TakeMessages(log), Messages{"Failed to process with Mvr engine, ret: 3"});
+  EXPECT_THAT(rig.Outputs(), Each(0));
+}
+
+TEST(Mvr, IsNotStartedOnMoreRowsThanTheEngineHolds) {
+  LogCapture log;
+  EXPECT_EQ(AcquiredMvr(160, 1920).Process(ProcMode::kSync), 0);
+  EXPECT_EQ(AcquiredMvr(2048, 160).Process(ProcMode::kSync), 0);
+  EXPECT_EQ(AcquiredMvr(160, 1928).Process(ProcMode::kSync), 1);
+  EXPECT_EQ(TakeMessages(log),
+            (Messages{"Failed to prepare Mvr engine for pass 1, ret: 1", "Failed to prepare Mvr engine"}));
 }
 
 TEST(Mvr, AnswersItsQueries) {

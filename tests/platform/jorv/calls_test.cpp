@@ -29,6 +29,8 @@ TEST_F(JorvCalls, PrepareRefusesBlocksThatWouldLeadOutsideTheirBuffers) {
       [](JorvfrcParam& p) { p.prev.stride = 152; },
       [](JorvfrcParam& p) { p.blend[0].size -= 1; },
       [](JorvfrcParam& p) { p.forward[0].stride = 38; },
+      [](JorvfrcParam& p) { p.forward[0].stride = 41; },
+      [](JorvfrcParam& p) { p.tail.blend[0] = static_cast<const uint8_t*>(p.tail.blend[0]) + 1; },
       [](JorvfrcParam& p) { p.tail.fallback[0] = nullptr; },
       [](JorvfrcParam& p) { p.tail.output_format[0] = IMAGE_FMT_P010; },
       [](JorvfrcParam& p) { p.tail.output_format[0] = IMAGE_FMT_NV12_BREL, p.output_is_brel = 1; },
@@ -42,6 +44,13 @@ TEST_F(JorvCalls, PrepareRefusesBlocksThatWouldLeadOutsideTheirBuffers) {
     EXPECT_EQ(Prepare(param), JORV_BAD_ARGUMENT) << i;
     EXPECT_EQ(nJorvfrcWrapper_Update(handle_), JORV_BAD_STATE) << i;
   }
+}
+
+TEST_F(JorvCalls, PrepareRefusesAPackedFrameThatTheFormatCodeDoesNotAnnounce) {
+  FintRun run(160, 64, {IMAGE_FMT_P010, IMAGE_FMT_TP10_BREL});
+  ASSERT_EQ(Prepare(run.param), JORV_OK);
+  run.param.format = JORV_FORMAT_P010;
+  EXPECT_EQ(Prepare(run.param), JORV_BAD_ARGUMENT);
 }
 
 TEST_F(JorvCalls, RunsOneJobAtATimeFromItsOwnCopyOfTheBlock) {

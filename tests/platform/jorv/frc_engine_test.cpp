@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 
 #include "engine_pool/engine_pool.h"
 #include "support/allocation_count.h"
@@ -66,7 +67,7 @@ TEST(FrcEngine, CopiesExactlyInEveryFormat) {
 TEST(FrcEngine, MixesFlatFramesByPhaseAndFallback) {
   const struct {
     int phase, fallback, fallback_phase, expected;
-  } cases[] = {{128, 0, 1, 150}, {64, 0, 1, 125},   {128, 64, 1, 100}, {128, 64, 255, 199},
+  } cases[] = {{128, 0, 1, 150},  {64, 0, 1, 125},    {128, 64, 1, 100}, {128, 64, 255, 199},
                {128, 32, 1, 125}, {128, 200, 1, 100}, {0, 0, 1, 100},    {256, 0, 1, 200}};
   for (const auto& c : cases) {
     FintRun run(kWidth, kHeight);
@@ -101,6 +102,65 @@ TEST(FrcEngine, DrawsLumaAndChromaToTheEdgesInEveryFormatAndBlockSize) {
       EXPECT_GT(LumaPsnr(drawn, wanted), 42);
     }
   }
+}
+
+// The same vectors with 16-bit components.
+Buffer Widened(const FintRun::Field& field) {
+  Buffer wide(2 * field.memory.size());
+  std::copy_n(reinterpret_cast<const int8_t*>(field.memory.data()), field.memory.size(),
+              reinterpret_cast<int16_t*>(wide.data()));
+  return wide;
+}
+
+TEST(FrcEngine, DrawsFourOutputsFrom16BitVectorsLikeEachAloneFrom8BitVectors) {
+  const Scene scene = Disc(kWidth, kHeight);
+  const Picture previous = Frame(scene, 0), next = Frame(scene, 2);
+  std::deque<FintRun> singles;
+  std::deque<Buffer> vectors;
+  std::vector<Picture> wanted;
+  FintRun run(kWidth, kHeight);
+  JorvfrcParam& param = run.param;
+  param.mv_size = JORV_MV_16BIT;
+  param.num_outputs = kJorvfrcMaxOutputs;
+  for (int i = 0; i < param.num_outputs; ++i) {
+    FintRun& single = singles.emplace_back(kWidth, kHeight);
+    single.SetMotion(-4 + i, i);
+    single.SetPhase(50 * (i + 1));
+    single.fallback.Fill(8 * i, 0);
+    single.param.fallback_phase[0] = i < 2 ? 1 : 255;
+    wanted.push_back(Interpolate(single, previous, next));
+    single.output.memory().Fill(0);
+
+    const JorvfrcParam& from = single.param;
+    param.phase[i] = from.phase[0];
+    param.fallback_phase[i] = from.fallback_phase[0];
+    param.output[i] = from.output[0];
+    param.forward[i] = param.backward[i] = {.size = 2 * from.forward[0].size, .stride = 2 * from.forward[0].stride};
+    param.blend[i] = param.fallback[i] = from.blend[0];
+    param.tail.output[i] = from.tail.output[0];
+    param.tail.output_format[i] = from.tail.output_format[0];
+    param.tail.forward[i] = vectors.emplace_back(Widened(single.forward)).data();
+    param.tail.backward[i] = vectors.emplace_back(Widened(single.backward)).data();
+    param.tail.blend[i] = from.tail.blend[0];
+    param.tail.fallback[i] = from.tail.fallback[0];
+  }
+  Interpolate(run, previous, next);
+  for (int i = 0; i < param.num_outputs; ++i) EXPECT_TRUE(singles[i].output.Read() == wanted[i]) << i;
+}
+
+TEST(FrcEngine, Follows16BitVectorsBeyondTheRangeOf8Bits) {
+  const Scene pan = Pan(132, 0);
+  FintRun run(kWidth, kHeight);
+  run.SetMotion(1, 0);
+  const Buffer forward = Widened(run.forward), backward = Widened(run.backward);
+  for (const Buffer* field : {&forward, &backward}) {
+    for (size_t i = 0; i < field->size() / 2; ++i) reinterpret_cast<int16_t*>(field->data())[i] *= 132;
+  }
+  run.param.mv_size = JORV_MV_16BIT;
+  run.param.forward[0] = run.param.backward[0] = {.size = static_cast<uint32_t>(forward.size()), .stride = 1024};
+  run.param.tail.forward[0] = forward.data();
+  run.param.tail.backward[0] = backward.data();
+  EXPECT_GT(LumaPsnr(Interpolate(run, Frame(pan, 0), Frame(pan, 1)), Frame(pan, 0.5)), 40);
 }
 
 TEST(FrcEngine, KeepsTenBitsAndClearsTheRest) {
@@ -141,12 +201,14 @@ TEST(FrcEngine, GivesTheSameBytesOnAnyNumberOfThreadsForWildFields) {
   const Picture previous = Frame(scene, 0), next = Frame(scene, 3);
   FintRun run(kWidth, kHeight);
   Random random(1);
-  for (const auto* field : {&run.forward, &run.blend, &run.fallback}) random.Fill(field->memory.data(), field->memory.size());
+  for (const auto* field : {&run.forward, &run.blend, &run.fallback})
+    random.Fill(field->memory.data(), field->memory.size());
   std::transform(run.forward.memory.begin(), run.forward.memory.end(), run.backward.memory.begin(), std::negate());
 
   const Picture on_all = Interpolate(run, previous, next);
   engine_pool::LimitThreads(1);
   EXPECT_TRUE(Interpolate(run, previous, next) == on_all);
+  engine_pool::LimitThreads(INT32_MAX);
 }
 
 // Whole-pixel fields that see the thing where it is in each frame, and still ground everywhere else.
@@ -193,7 +255,8 @@ TEST(FrcEngine, RefusesACompressedFrameThatNobodyWrote) {
 TEST(FrcEngine, WritesGradientsAndZeroStatistics) {
   FintRun run(kWidth, kHeight);
   run.previous.Write(Frame([](double x, double, double) { return x < 102 ? 10 : 50; }, 0));
-  run.next.Write(Frame([](double x, double y, double) { return (std::fmod(x, 4) < 2) == (std::fmod(y, 4) < 2) ? 0 : 255; }, 0));
+  run.next.Write(
+      Frame([](double x, double y, double) { return (std::fmod(x, 4) < 2) == (std::fmod(y, 4) < 2) ? 0 : 255; }, 0));
   constexpr uint32_t kCols = kWidth / 4, kSize = kCols * kHeight / 4;
   const Buffer forward(kSize), backward(kSize), stats(64, 0xA5);
   run.param.mode = JORVFRC_GRADIENT;
