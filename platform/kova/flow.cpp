@@ -81,7 +81,7 @@ void FlowEngine::BuildPyramids(const _kovaImage& ref, const _kovaImage& cur) {
 }
 
 void FlowEngine::SearchLevel(int index, int directions) {
-  const Level& level = levels_[index];
+  Level& level = levels_[index];
   const mc::Plane<mc::Vec> grid = level.fields[0].view().vectors;
   const auto field = [&](int direction) { return level.fields[direction].view(); };
   const auto spare = [&](int direction) { return level.spare_fields[direction].view(); };
@@ -105,12 +105,13 @@ void FlowEngine::SearchLevel(int index, int directions) {
       });
     }
   }
-  run_pass([&](auto pictures, int direction, auto rows) {
-    mc::SmoothVectors(pictures, field(direction), spare(direction), rows);
-  });
-  run_pass([&](auto pictures, int direction, auto rows) {
-    mc::SmoothVectors(pictures, spare(direction), field(direction), rows);
-  });
+  // On the finest level, which is three quarters of the work, a second pass does not show in the pictures.
+  for (int passes = index == 0 ? 1 : 2; passes > 0; --passes) {
+    run_pass([&](auto pictures, int direction, auto rows) {
+      mc::SmoothVectors(pictures, field(direction), spare(direction), rows);
+    });
+    std::swap(level.fields, level.spare_fields);
+  }
 }
 
 mc::FlowLevel FlowEngine::Pictures(int index, int direction) const {

@@ -46,11 +46,18 @@ struct RowLayers {
   alignas(64) uint16_t blend_weights[kLayerWidth];
 };
 
-SEBU_INLINE void CopyMean(const uint8_t* a, const uint8_t* b, uint8_t* to) {
-  _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_avg_epu8(sebu::Load16(a), sebu::Load16(b)));
+// The previous frame's means are rounded up and the next frame's down, so that the picture does not get brighter:
+// worth 2 dB on a clean pan.
+enum class Rounding { kUp, kDown };
+
+SEBU_INLINE void CopyMean(const uint8_t* a, const uint8_t* b, Rounding rounding, uint8_t* to) {
+  const __m128i first = sebu::Load16(a), second = sebu::Load16(b);
+  const __m128i excess = _mm_and_si128(_mm_xor_si128(first, second), _mm_set1_epi8(rounding == Rounding::kDown));
+  _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_sub_epi8(_mm_avg_epu8(first, second), excess));
 }
 
-SEBU_INLINE void CopyMean(const uint16_t* a, const uint16_t* b, uint16_t* __restrict to) {
+// Ten-bit samples have six bits to spare.
+SEBU_INLINE void CopyMean(const uint16_t* a, const uint16_t* b, Rounding, uint16_t* __restrict to) {
 #pragma GCC unroll 1
   for (int x = 0; x < kWindow; ++x) to[x] = static_cast<uint16_t>((a[x] + b[x] + 1) >> 1);
 }
@@ -74,12 +81,12 @@ void GatherRow(const Canvas<Sample>& canvas, Plane<const BlockPlan> plan, int st
   for (int col = first_col - 1; col <= end_col; ++col) {
     const BlockPlan& block = plan.At(std::clamp(row, 0, plan.rows - 1), std::clamp(col, 0, plan.cols - 1));
     const int start = kLead + (col - first_col) * kBlock - kRim;
-    const auto gather = [&](const SubPixelView<Sample>& frame, Vec offset, int weight, Layer<Sample>& layer) {
+    const auto gather = [&](const SubPixelView<Sample>& frame, Vec offset, Rounding rounding, int weight, Layer<Sample>& layer) {
       const Tap<Sample> tap = frame.At(col * kQuarters - kQuarters / 2 + Geo::Scaled(offset.x),
                                        strip * kQuarters - kQuarters / 2 + Geo::Scaled(offset.y));
       const ptrdiff_t stride = sebu::Afresh(frame.stride());
       for (int y = 0; y < Geo::kBlockPixels; ++y) {
-        CopyMean(tap.first + y * stride, tap.second + y * stride, &layer.lines[y][start]);
+        CopyMean(tap.first + y * stride, tap.second + y * stride, rounding, &layer.lines[y][start]);
       }
       static constexpr auto kRamp = [] {
         std::array<uint16_t, kWindow> ramp = {};
@@ -91,8 +98,8 @@ void GatherRow(const Canvas<Sample>& canvas, Plane<const BlockPlan> plan, int st
       for (int x = 0; x < kWindow; ++x) layer.weights[start + x] = static_cast<uint16_t>(kRamp[x] * share);
     };
     const int next_weight = NextWeightAtEdges(block, row, col, plan.rows, plan.cols);
-    gather(canvas.previous, block.path.to_previous, kFullWeight - next_weight, layers.previous[col & 1]);
-    gather(canvas.next, block.path.to_next, next_weight, layers.next[col & 1]);
+    gather(canvas.previous, block.path.to_previous, Rounding::kUp, kFullWeight - next_weight, layers.previous[col & 1]);
+    gather(canvas.next, block.path.to_next, Rounding::kDown, next_weight, layers.next[col & 1]);
   }
 
   for (int x = kLead; x < kLead + (end_col - first_col) * kBlock; ++x) {
@@ -113,9 +120,7 @@ SEBU_INLINE uint16_t Weigh(uint16_t value, uint16_t weight) {
 template <class Sample>
 SEBU_INLINE Sample FromHighBits(uint16_t sum) {
   constexpr int kLostInWeighing = 4;  // each product is rounded down
-  if constexpr (sizeof(Sample) == 1)
-    return static_cast<uint8_t>(static_cast<uint16_t>(sum + 128 + kLostInWeighing) >> 8);
-  return static_cast<Sample>((sum + 32 + kLostInWeighing) & 0xFFC0);
+  return sizeof(Sample) == 1 ? static_cast<uint16_t>(sum + 128 + kLostInWeighing) >> 8 : (sum + 32 + kLostInWeighing) & 0xFFC0;
 }
 
 template <class Sample>

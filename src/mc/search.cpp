@@ -11,7 +11,14 @@ namespace {
 constexpr int kGreyLevel = 192;
 constexpr int kGoodEnough = kGreyLevel * 3 / 2;  // below this, steps would only follow the noise
 constexpr int kLostError = 8 * kGreyLevel;
-constexpr int kPricePerPixel = 24;  // of distance from the expected vector
+constexpr int kWorstFind = 20 * kGreyLevel;  // a small thing fills only part of its window
+
+// Prices are per pixel of distance. Beyond its cap a vector is that of another thing, and no dearer for being far.
+constexpr int kLeavingPrice = 120; // from the expected vector
+constexpr int kLeavingCap = 4;
+constexpr int kDeviationPrice = 20;  // from each neighbour
+constexpr int kDeviationCap = 8;
+
 constexpr int kCoarseRadius = 7;
 constexpr int kLostRadius = 12;
 
@@ -87,6 +94,8 @@ void DecideBlocks(const FlowLevel& level, MatchField out, RowRange rows, const D
   RepeatEdges(out.vectors, rows, kFieldMargin);
 }
 
+int PriceOfLeaving(Vec expected, Vec v) { return std::min(Distance(v, expected), kLeavingCap) * kLeavingPrice; }
+
 // The vector of the coarser block that covers this one, in this level's pixels. The coarser field's margin is there for
 // a last row or column that the halving has dropped.
 Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At(row / 2, col / 2) * 2; }
@@ -99,7 +108,7 @@ Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At
     best.Consider({}, 0, window);
     for (int y = -kCoarseRadius; y <= kCoarseRadius; ++y) {
       for (int x = -kCoarseRadius; x <= kCoarseRadius; ++x)
-        best.Consider({x, y}, Length({x, y}) * kPricePerPixel, window);
+        best.Consider({x, y}, PriceOfLeaving({}, {x, y}), window);
     }
     return best;
   });
@@ -118,15 +127,19 @@ Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At
     const Vec diagonal = coarser.At(other_row, other_col) * 2;
 
     Winner best;
-    const auto consider = [&](Vec v) { best.Consider(v, Distance(v, parent) * kPricePerPixel, window); };
+    const auto consider = [&](Vec v) { best.Consider(v, PriceOfLeaving(parent, v), window); };
     consider(parent);
     if (beside != parent) consider(beside);
     if (over != parent && over != beside) consider(over);
     if (diagonal != parent && diagonal != beside && diagonal != over) consider(diagonal);
     if (parent != Vec{}) consider({});
     if (best.cost > kGoodEnough) {
-      const Vec centre = best.vector;
-      for (Vec step : kDirections) consider(centre + step);
+      StepAround([&, centre = best.vector](Vec step) {
+        const Vec v = centre + step;
+        const int error = window(v);
+        best.Offer(v, error, error + PriceOfLeaving(parent, v));
+        return error;
+      });
     }
     lost += best.error > kLostError;
     return best;
@@ -139,11 +152,11 @@ Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At
   DecideBlocks(level, field, rows, [&](const auto& window, int row, int col) {
     Winner best = Winner::From(field, row, col);
     if (best.error <= kLostError) return best;
-    best.cost = std::min(kLostError, best.error / 2);  // among so many places only a clear find counts
+    best.cost = std::min(kWorstFind, best.error / 2);  // among so many places only a clear find counts
     const Vec parent = ParentVector(coarser, row, col);
     for (int y = -kLostRadius; y <= kLostRadius; ++y) {
       for (int x = -kLostRadius; x <= kLostRadius; ++x) {
-        best.Consider(parent + Vec{x, y}, std::min(Length({x, y}), 4) * kPricePerPixel, window);
+        best.Consider(parent + Vec{x, y}, PriceOfLeaving({}, {x, y}), window);
       }
     }
     return best;
@@ -153,7 +166,7 @@ Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At
 [[gnu::flatten]] SEBU_CLONES void SmoothVectors(const FlowLevel& level, MatchField in, MatchField out, RowRange rows) {
   DecideBlocks(level, out, rows, [&](const auto& window, int row, int col) {
     Neighbours neighbours(in.vectors, row, col);
-    const auto price = [&](Vec v) { return neighbours.Deviation(v, 8) * (kPricePerPixel / 2); };
+    const auto price = [&](Vec v) { return neighbours.Deviation(v, kDeviationCap) * kDeviationPrice; };
     Winner best = Winner::From(in, row, col);
     neighbours.Drop(best.vector);
     if (!neighbours.AnyLeft()) return best;
@@ -161,7 +174,7 @@ Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At
     const auto consider = [&](Vec v) { best.Consider(v, price(v), window); };
     best.cost += price(best.vector);
     while (neighbours.AnyLeft()) consider(neighbours.Take());
-    if (best.cost > kGoodEnough) {
+    if (!level.finest && best.cost > kGoodEnough) {
       const Vec centre = best.vector;
       for (int i = 0; i < 4; ++i) consider(centre + kDirections[i]);
     }
@@ -176,14 +189,11 @@ Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At
     best.vector = whole * 2;
     if (best.error <= kGoodEnough) return best;
 
-    const auto step_to = [&](Vec step) {
+    StepAround([&](Vec step) {
       const int error = window.BetweenPixels(whole, step);
-      best.Consider(whole * 2 + step, 0, [&](Vec) { return error; });
+      best.Offer(whole * 2 + step, error, error);
       return error;
-    };
-    // Of the diagonals only the one between the better sides is worth its four loads a row.
-    const int right = step_to({1, 0}), left = step_to({-1, 0}), down = step_to({0, 1}), up = step_to({0, -1});
-    step_to({right < left ? 1 : -1, down < up ? 1 : -1});
+    });
     return best;
   });
 }

@@ -5,7 +5,7 @@
 // | SearchEverywhere  | the coarsest    | tries all vectors up to 7 pixels                                 |
 // | InheritVectors    | the others      | takes the best of the coarser level's vectors, and steps around  |
 // | FindLostThings    | the middle ones | searches widely for blocks that still match badly                |
-// | SmoothVectors     | all, twice      | lets a block take a neighbour's vector; deviating has a price    |
+// | SmoothVectors     | all             | lets a block take a neighbour's vector; deviating has a price    |
 // | RefineToHalfPixel | the finest      | tries the places between the pixels                              |
 //
 // A pass writes the given block rows and reads, of other rows, only what earlier passes wrote.

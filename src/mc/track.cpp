@@ -12,7 +12,7 @@ namespace {
 
 // The constants are not delicate: halving or doubling one moves the result by about 0.1 dB.
 constexpr int kGreyLevel = BlockMatcher::kGreyLevel;
-constexpr int kGoodEnough = kGreyLevel * 3 / 2;  // below this, a search would only follow the noise
+constexpr int kGoodEnough = 2 * kGreyLevel;  // below this, a search would only follow the noise
 constexpr int kStillSad = 32;                    // of a block's own 8x8 pixels
 constexpr int kBadMatch = 4 * kGreyLevel;
 constexpr int kWorstObjectMatch = 24 * kGreyLevel;  // living things deform
@@ -20,7 +20,7 @@ constexpr int kOtherMotion = 8;                     // vectors at least this far
 constexpr int kDisagreement = 16;
 constexpr int kDeviationCap = 32;  // a neighbour that is farther off is another thing, and pulls no harder
 // In sixteenths:
-constexpr int kDeviationPrice = 4;  // of a quarter pixel's distance from one neighbour
+constexpr int kDeviationPrice = 8;  // of a quarter pixel's distance from one neighbour
 constexpr int kStepHandicap = 18;
 constexpr int kDoubtPerGreyLevel = 12;
 constexpr int kDoubtOfNoGain = 8;  // of the full weight, when the motion matches no better than none
@@ -160,15 +160,12 @@ SEBU_CLONES int CountDisagreements(Proposals proposals, RowRange rows) {
     if (best.cost <= kGoodEnough) return best;
 
     // Samples between the pixels are smoother and match better even where they are wrong: a step must win by an eighth.
-    const Vec centre = best.vector;
-    const auto step_to = [&](Vec direction) {
+    StepAround([&, centre = best.vector](Vec direction) {
       const Vec v = centre + direction * step;
-      const int error = match(v), cost = (error + DeviationPrice(neighbours, v)) * kStepHandicap / 16;
-      if (cost < best.cost) best = {v, error, cost};
+      const int error = match(v);
+      best.Offer(v, error, (error + DeviationPrice(neighbours, v)) * kStepHandicap / 16);
       return error;
-    };
-    const int right = step_to({1, 0}), left = step_to({-1, 0}), down = step_to({0, 1}), up = step_to({0, -1});
-    step_to({right < left ? 1 : -1, down < up ? 1 : -1});
+    });
     return best;
   });
 }
@@ -197,6 +194,8 @@ void CarryProposals(const Tracking& tracking, Plane<Carried> carried) {
     for (int col = -1; col <= carried.cols; ++col) carried.At(row, col).count = 0;
   }
   const auto carry = [&](int row, int col, Vec v, int time) {
+    // Where hardly anything changes, a long vector is no moving thing but a guess in a plain area.
+    if (Length(v) >= kOtherMotion && tracking.rest.At(row, col).error <= kBadMatch) return;
     const Vec block = BlockReached(row, col, v, time);
     if (!carried.Contains(block.y, block.x)) return;
     auto& [vectors, count] = carried.At(block.y, block.x);

@@ -31,6 +31,14 @@ inline int Distance(Vec a, Vec b) { return Length(a - b); }
 // The four direct directions first, then the diagonal ones.
 inline constexpr Vec kDirections[8] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1}, {1, 1}, {-1, 1}, {1, -1}, {-1, -1}};
 
+// Tries the four direct steps, and of the diagonal ones only that between the better sides.
+// try_step(direction) returns the error that it found there.
+template <class TryStep>
+SEBU_INLINE void StepAround(const TryStep& try_step) {
+  const int right = try_step(Vec{1, 0}), left = try_step(Vec{-1, 0}), down = try_step(Vec{0, 1}), up = try_step(Vec{0, -1});
+  try_step(Vec{right < left ? 1 : -1, down < up ? 1 : -1});
+}
+
 // Four vectors in one register.
 SEBU_INLINE __m128i LoadFour(const Vec* vectors) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(vectors)); }
 SEBU_INLINE __m128i FourTimes(Vec v) {
@@ -93,12 +101,16 @@ struct Winner {
   int error = 0;
   int cost = INT32_MAX;
 
+  SEBU_INLINE void Offer(Vec candidate, int candidate_error, int candidate_cost) {
+    if (candidate_cost < cost) *this = {candidate, candidate_error, candidate_cost};
+  }
+
   // `error_of` is not asked when the price alone rules the candidate out.
   template <class ErrorOf>
   SEBU_INLINE void Consider(Vec candidate, int price, const ErrorOf& error_of) {
     if (price >= cost) return;
     const int candidate_error = error_of(candidate);
-    if (candidate_error + price < cost) *this = {candidate, candidate_error, candidate_error + price};
+    Offer(candidate, candidate_error, candidate_error + price);
   }
 
   static Winner From(MatchField field, int row, int col) {

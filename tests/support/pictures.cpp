@@ -56,6 +56,16 @@ Scene ZoomAndTurn(int width, int height) {
   };
 }
 
+Scene Balls() {
+  return [](double x, double y, double time) {
+    for (int ball = 0; ball < 7; ++ball) {
+      const double dx = x - (40 + (21 - ball) * time), dy = y - (50 + 62 * ball), radius = 6 + 2 * ball;
+      if (dx * dx + dy * dy < radius * radius) return 250 - 60 * std::hypot(dx, dy) / radius;
+    }
+    return 0.7 * Texture(x / 2 + 1.5 * time, y / 2);
+  };
+}
+
 Scene Fade() {
   return [](double x, double y, double time) { return Texture(x + 2 * time, y) * (1 - 0.02 * time); };
 }

@@ -31,7 +31,8 @@ std::vector<QualityScene> QualityScenes() {
           {"FastPan", Pan(-22, -9), 47},
           {"Disc", Disc(kWidth, kHeight), 43},
           {"ZoomAndTurn", ZoomAndTurn(kWidth, kHeight), 48},
-          {"Fade", Fade(), 47},
+          {"Balls", Balls(), 33},
+{"Fade", Fade(), 47},
           {"StillWithNoise", StillWithNoise(), 41.3},
           {"Overlay", Overlay(kWidth, kHeight), 35}};
 }
