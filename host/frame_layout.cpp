@@ -15,7 +15,8 @@ constexpr uint32_t kMaxLongSide = 3840;
 constexpr uint32_t kMaxShortSide = 2160;
 constexpr uint32_t kMaxFullResLongSide = 1920;
 constexpr uint32_t kMaxFullResShortSide = 1088;
-constexpr uint32_t kMinSide = 160;
+constexpr uint32_t kMinWidth = 256;
+constexpr uint32_t kMinHeight = 160;
 
 bool FitsIn(uint32_t width, uint32_t height, uint32_t long_side, uint32_t short_side) {
   return std::max(width, height) <= long_side && std::min(width, height) <= short_side;
@@ -45,9 +46,11 @@ Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port) {
     return Failure("frames of ", width, "x", height, " are too large; the most is ", kMaxLongSide, "x", kMaxShortSide,
                    " or ", kMaxShortSide, "x", kMaxLongSide);
   }
-  const uint32_t min_side = FitsIn(width, height, kMaxFullResLongSide, kMaxFullResShortSide) ? kMinSide : 2 * kMinSide;
-  const auto extend = [&](uint32_t side) { return static_cast<uint16_t>(std::max(zox::AlignUp(side, 2), min_side)); };
-  port = Nv12Port(extend(width), extend(height));
+  const uint32_t scale = FitsIn(width, height, kMaxFullResLongSide, kMaxFullResShortSide) ? 1 : 2;
+  const auto extend = [&](uint32_t side, uint32_t min_side) {
+    return static_cast<uint16_t>(std::max(zox::AlignUp(side, 2), scale * min_side));
+  };
+  port = Nv12Port(extend(width, kMinWidth), extend(height, kMinHeight));
   return {};
 }
 
