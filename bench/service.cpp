@@ -1,0 +1,102 @@
+// The whole library through its exported functions, at 1920x1080 and from 30 to 60 frames/s.
+#include <cstdlib>
+
+#include "host/session.h"
+#include "support/memory_clip.h"
+#include "timing.h"
+#include "zox/log.h"
+
+namespace {
+
+constexpr int kWidth = 1920;
+constexpr int kHeight = 1080;
+constexpr int kPictures = 4;
+constexpr double kInputPeriodMs = 1000.0 / 30;
+const HostPortDesc kPort = host::Nv12Port(kWidth, kHeight);
+
+void Require(uint32_t status) {
+  if (status != KOLO_OK) std::exit(EXIT_FAILURE);
+}
+
+test::MemoryClip EndlessClip(const test::Scene& scene) {
+  std::vector<test::Picture> pictures;
+  for (int time = 0; time < kPictures; ++time) pictures.push_back(test::Draw(scene, time, kWidth, kHeight));
+  test::MemoryClip clip(kPort, pictures);
+  clip.length = SIZE_MAX;
+  clip.keep_outputs = false;
+  return clip;
+}
+
+// One call: one frame in, two out.
+double MedianStepMs(host::Session& session, test::MemoryClip& clip) {
+  Require(session.Open(kPort));
+  return bench::MedianMs([&] { Require(session.Step(clip)); }, 60);
+}
+
+void CopyFrame(HostBufRef from, HostBufRef to) {
+  const auto copy_rows = [&](size_t first, size_t count) {
+    for (size_t at = first * kPort.stride; at < (first + count) * kPort.stride; at += kPort.stride) {
+      std::memcpy(static_cast<uint8_t*>(to.address) + at, static_cast<const uint8_t*>(from.address) + at, kPort.width);
+    }
+  };
+  copy_rows(0, kHeight);
+  copy_rows(kPort.scanlines, kHeight / 2);
+}
+
+// The least that a call can do when it only repeats: keep the input, and copy the one before to both outputs.
+double BareCopiesMs(test::MemoryClip& clip) {
+  test::PortFrame previous(kPort), next(kPort);
+  return bench::MedianMs([&] {
+    CopyFrame(*clip.TakeInput(), next.ref());
+    CopyFrame(previous.ref(), *clip.TakeOutput());
+    CopyFrame(previous.ref(), *clip.TakeOutput());
+    std::swap(previous, next);
+  });
+}
+
+void BenchConversion(host::Session& session, const char* name, test::MemoryClip& clip) {
+  const double ms = MedianStepMs(session, clip);
+  bench::Report(name, ms, {{"input period", kInputPeriodMs}});
+  std::printf("  = %.1f x real time\n", kInputPeriodMs / ms);
+}
+
+void BenchBypass(host::Session& session, test::MemoryClip& clip) {
+  session.controls.level = KOLO_LEVEL_BYPASS;
+  const double ms = MedianStepMs(session, clip);
+  const double bare_ms = BareCopiesMs(clip);
+  bench::Report("process call, interpolation bypassed", ms, {{"bare copies", bare_ms}});
+  std::printf("  = %.0f inputs/s, %.0f %% of the bare copies' speed\n", 1000 / ms, 100 * bare_ms / ms);
+}
+
+void BenchRequirementQuery(const host::Session& session) {
+  HostBufReq req;
+  bench::Report("1000 x kolo_svc_get_inout_bufs_req_zod", bench::BestMs([&] {
+                  for (int i = 0; i < 1000; ++i) {
+                    Require(kolo_svc_get_inout_bufs_req_zod(session.context(), &session.controls, 0, &req));
+                  }
+                }));
+}
+
+void BenchOpenAndClose(host::Session& session) {
+  const auto open_and_close = [&] {
+    Require(session.Open(kPort));
+    Require(session.Close());
+  };
+  bench::Report("open and close", bench::BestMs(open_and_close, 10));
+}
+
+}  // namespace
+
+int main() {
+  kolo_svc_set_logflag_zod(ZOX_LOG_ERROR);
+  host::Session session;
+  Require(session.Start());
+
+  test::MemoryClip disc = EndlessClip(test::Disc(kWidth, kHeight));
+  test::MemoryClip zoom = EndlessClip(test::ZoomAndTurn(kWidth, kHeight));
+  BenchConversion(session, "process call, disc over a moving ground", disc);
+  BenchConversion(session, "process call, zoom and turn", zoom);
+  BenchBypass(session, disc);
+  BenchRequirementQuery(session);
+  BenchOpenAndClose(session);
+}
