@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "algo/core/blk_info.h"
 #include "zod_mv.h"
 #include "zox/mem.h"
 #include "zox/memory/align.h"
@@ -12,7 +13,6 @@ namespace {
 
 constexpr int kRefused = -1;
 constexpr uint32_t kDefaultScanlineAlign = 32;
-constexpr uint32_t kBlockSize = 8;
 constexpr uint32_t kHeapAlign = 256;
 constexpr uint8_t kNeutralChroma = 128;
 
@@ -37,7 +37,7 @@ int FrameBufDimSetup(FrameBufDim* dim, uint32_t width, uint32_t stride, uint32_t
           .width = width,
           .height = height,
           .scanlines = static_cast<uint32_t>(lines),
-          .block_rows = static_cast<uint32_t>(zox::AlignUp(zox::DivUp(lines, kBlockSize), 2)),
+          .block_rows = static_cast<uint32_t>(zox::AlignUp(zox::DivUp(lines, zod::algo::kBlockSize), 2)),
           .luma_size = static_cast<uint32_t>(luma_size)};
   return 0;
 }

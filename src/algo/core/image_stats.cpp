@@ -4,11 +4,13 @@
 #include <array>
 #include <cstring>
 
+#include "algo/core/blk_info.h"
 #include "algo/core/column_loop.h"
 
 namespace {
 
-constexpr int kBlockSize = 8;
+using zod::algo::kBlockSize;
+
 constexpr int kSamplesAcross = 4;  // of a block, and as many down
 constexpr int kSamples = kSamplesAcross * kSamplesAcross;
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "algo/core/blk_info.h"
+
 namespace zod::algo {
 namespace {
-
-constexpr int kFullWeight = 64;
 
 // ---- The defaults, block by block; what is not named is 0 ----
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "algo/core/blk_info.h"
 #include "algo/core/column_loop.h"
 #include "mc/mv_lanes.h"
 #include "zox/memory/align.h"
@@ -11,7 +12,6 @@
 namespace zod::algo::mv_core {
 namespace {
 
-constexpr int kBlockSize = 8;
 constexpr int kWindowMargin = 8;  // a block's neighbours use its vector, too
 constexpr int kRowComponents = 2 * kMvRowElements;
 
@@ -185,7 +185,7 @@ int assertMV(const Mv16ArrDesc_s* field) {
 }
 
 void ClipMVs(const MvArrDesc_s* field, int width, int height, const black_border_coords_t* box) {
-  using mv_core::kBlockSize;
+  using zod::algo::kBlockSize;
   auto* vectors = static_cast<mc::Mv*>(field->data);
   mv_core::ClipToBox({vectors, kMvRowElements, height / kBlockSize, width / kBlockSize}, width, height, *box);
   mv_core::ClipToBox({vectors, kMvRowElements, zox::DivUp(height, kBlockSize), zox::DivUp(width, kBlockSize)}, width,
