@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "algo/core/flow.h"
+#include "algo/top/module_doubles.h"
 #include "timing.h"
 #include "zod_algo_top.h"
 
@@ -25,7 +26,7 @@ double EmptyBatchMs() {
   return bench::MedianMs([&] { flow.bands([](Nothing*, void*) { return 0; }, kMaxWorkers); }, kRuns);
 }
 
-// A later output of a bypassed pair goes to the processing thread and takes the fast memory, but runs no module.
+// The first output of a pair, through all five modules. They are the tests' doubles, which only take notes.
 double EmptyCallMs() {
   zod_algo_top_usecase_params_t usecase = {.mbi_desc = {ZOD_MBI_DRUSK3_ALIGNED, 240, 135},
                                            .mbi_low_res_desc = {ZOD_MBI_DRUSK3_ALIGNED, 120, 68},
@@ -40,9 +41,13 @@ double EmptyCallMs() {
   Must(zod_algo_top_config(&top, &usecase, &scratch));
 
   zod_algo_top_equiv_t equiv;
-  const zod_algo_top_in_params_t in = {.interp_bypass = 1, .interp_idx = 1};
-  const zod_algo_top_out_params_t out = {.equiv = &equiv};
+  const zod_mbi_t mbi = {};
+  zod_algo_img_t frame = {};
+  const zod_algo_top_in_params_t in = {
+      .mc_config_params = {.num_interp_frames = 1}, .mbi_low_res_fwd = &mbi, .mbi_low_res_bwd = &mbi};
+  const zod_algo_top_out_params_t out = {.frame = &frame, .equiv = &equiv};
   const double ms = bench::MedianMs([&] { Must(zod_algo_top_process(&top, &in, &out)); }, kRuns);
+  if (doubles.steps.back() != "interp.process") std::abort();
   zod_algo_top_destroy(&top);
   return ms;
 }
@@ -51,5 +56,5 @@ double EmptyCallMs() {
 
 int main() {
   bench::Report("empty batch on six workers, median", EmptyBatchMs(), {{"budget", 0.080}});
-  bench::Report("call of the top that runs no module, median", EmptyCallMs(), {{"budget", 0.200}});
+  bench::Report("call of the top with idle modules, median", EmptyCallMs(), {{"budget", 0.200}});
 }
