@@ -1,8 +1,13 @@
-// A frame in the algorithm's records. Each plane is an allocation of its own with exactly the visible rows, so that the
+// Pixels in the algorithm's records. Each plane is an allocation of its own with exactly the visible rows, so that the
 // address sanitizer sees a read before or behind it.
+//
+//   AlgoFrame   both planes at a stride that the modules accept; a pixel is luma(x, y)
+//   Luma        one plane without padding that can be copied, for kernels on the block grid; a pixel is (y, x)
 #pragma once
 
+#include <algorithm>
 #include <functional>
+#include <vector>
 
 #include "support/buffers.h"
 #include "zod_algo_desc.h"
@@ -52,6 +57,44 @@ class AlgoFrame {
 
   Buffer luma_, chroma_;
   zod_algo_img_t img_ = {};
+};
+
+// Noise to begin with. It counts as staged, so that both forms of a kernel take it.
+class Luma {
+ public:
+  Luma() = default;
+  Luma(int width, int height, uint32_t noise_seed) : width(width), height(height), pixels_(width * height) {
+    Random(noise_seed).Fill(pixels_.data(), pixels_.size());
+  }
+
+  uint8_t& operator()(int y, int x) { return pixels_[y * width + x]; }
+  int operator()(int y, int x) const { return pixels_[y * width + x]; }
+
+  // The edge pixels repeat.
+  Luma MovedBy(int dx, int dy) const {
+    Luma moved = *this;
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        moved(y, x) = (*this)(std::clamp(y - dy, 0, height - 1), std::clamp(x - dx, 0, width - 1));
+      }
+    }
+    return moved;
+  }
+
+  FrameBuf* frame() { return &(frame_ = {.luma = pixels_.data(), .staged = staged}); }
+  FrameBufDim* dim() {
+    const uint32_t w = width, h = height;
+    return &(dim_ = {.stride = w, .width = w, .height = h, .scanlines = h, .luma_size = w * h});
+  }
+
+  int width = 0;
+  int height = 0;
+  uint8_t staged = 1;
+
+ private:
+  std::vector<uint8_t> pixels_;
+  FrameBuf frame_ = {};
+  FrameBufDim dim_ = {};
 };
 
 }  // namespace test

@@ -1,4 +1,4 @@
-// Luma planes that own their memory, and the pairs of vector fields that tests and benchmarks share.
+// The pairs of vector fields that tests and benchmarks share.
 // All count as staged, so that both forms of a kernel take them.
 #pragma once
 
@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "support/algo_frame.h"
 #include "support/buffers.h"
 #include "support/fields.h"
 #include "zod_mc_config.h"
@@ -27,44 +28,6 @@ inline Blocks Rectangle(int top, int bottom, int left, int right) {
 }
 
 inline mv_t_ Reversed(mv_t_ v) { return Mv(-v.x, -v.y); }
-
-// Without any padding, so that the address sanitizer sees a read outside.
-class Luma {
- public:
-  Luma() = default;
-  Luma(int width, int height, uint32_t noise_seed) : width(width), height(height), pixels_(width * height) {
-    Random(noise_seed).Fill(pixels_.data(), pixels_.size());
-  }
-
-  uint8_t& operator()(int y, int x) { return pixels_[y * width + x]; }
-  int operator()(int y, int x) const { return pixels_[y * width + x]; }
-
-  // The edge pixels repeat.
-  Luma MovedBy(int dx, int dy) const {
-    Luma moved = *this;
-    for (int y = 0; y < height; ++y) {
-      for (int x = 0; x < width; ++x) {
-        moved(y, x) = (*this)(std::clamp(y - dy, 0, height - 1), std::clamp(x - dx, 0, width - 1));
-      }
-    }
-    return moved;
-  }
-
-  FrameBuf* frame() { return &(frame_ = {.luma = pixels_.data(), .staged = staged}); }
-  FrameBufDim* dim() {
-    const uint32_t w = width, h = height;
-    return &(dim_ = {.stride = w, .width = w, .height = h, .scanlines = h, .luma_size = w * h});
-  }
-
-  int width = 0;
-  int height = 0;
-  uint8_t staged = 1;
-
- private:
-  std::vector<uint8_t> pixels_;
-  FrameBuf frame_ = {};
-  FrameBufDim dim_ = {};
-};
 
 inline McConfig DefaultConfig() {
   McConfig config;
