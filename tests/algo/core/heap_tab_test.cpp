@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform_test.h"
 #include "support/buffers.h"
 #include "support/log_capture.h"
 
@@ -58,9 +59,11 @@ TEST_F(HeapTab, TooManyPagesLeaveAClearedTable) {
 }
 
 TEST_F(HeapTab, EndingItTwiceIsHarmless) {
+  platform_reset();
   heap_tab_init(&heap_, MiB, MiB, 0);
   EXPECT_EQ(heap_tab_done(&heap_), ZOX_OK);
   EXPECT_EQ(heap_tab_done(&heap_), ZOX_OK);
+  EXPECT_EQ(platform_calls("mosk_mutex_destroy"), 1u);
 }
 
 TEST_F(HeapTab, FreeNeighboursMergeAndUnknownBlocksAreIgnored) {

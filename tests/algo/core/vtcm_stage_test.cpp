@@ -59,6 +59,26 @@ TEST_F(Staging, AllocatesZeroedBlocksAndCopies) {
   EXPECT_EQ(copy.at<uint16_t>(3, 19), 7);
 }
 
+TEST_F(Staging, EachKindHasItsRowSize) {
+  const struct {
+    decltype(&VtcmAllocMv) alloc;
+    decltype(&VtcmFreeMv) free;
+    uint32_t row_bytes;
+  } kKinds[] = {{VtcmAllocMv, VtcmFreeMv, 512},
+                {VtcmAllocMv16, VtcmFreeMv16, 1024},
+                {VtcmAllocMeInfo, VtcmFreeMeInfo, 512},
+                {VtcmAllocDruskStats, VtcmFreeDruskStats, 2048},
+                {VtcmAllocInfo, VtcmFreeInfo, 512},
+                {VtcmAllocInfoAux1, VtcmFreeInfoAux1, 512},
+                {VtcmAllocTempDiff, VtcmFreeTempDiff, 2048}};
+  for (const auto& kind : kKinds) {
+    MvArrDesc_s array = {.rows = 3, .cols = 16};
+    EXPECT_EQ(kind.alloc(&heap, &array, 1), fast_memory.address());
+    EXPECT_EQ(Used(), 3 * kind.row_bytes);
+    EXPECT_EQ(kind.free(&heap, &array), 0);
+  }
+}
+
 TEST_F(Staging, ALumaPlaneTakesItsVisibleRows) {
   AlgoFrame frame(200, 30, 9);
   FrameBuf buf = *frame.buf();
@@ -69,6 +89,11 @@ TEST_F(Staging, ALumaPlaneTakesItsVisibleRows) {
   ++buf.luma[5];
   EXPECT_EQ(VtcmUnloadLumaFrame(&heap, &buf, &dim), 0);
   EXPECT_EQ(frame.luma(5, 0), 10);
+
+  EXPECT_EQ(VtcmAllocZeroLumaFrame(&heap, &buf, &dim, 1), fast_memory.address());
+  EXPECT_TRUE(fast_memory[256 * 30 - 1] == 0 && fast_memory[256 * 30] == 0x55);
+  EXPECT_EQ(VtcmFreeLumaFrame(&heap, &buf, &dim), 0);
+  EXPECT_EQ(Used(), 0u);
 }
 
 TEST_F(Staging, AnArrayThatDoesNotFitStaysWhereItIs) {

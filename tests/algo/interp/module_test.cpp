@@ -5,6 +5,7 @@
 
 #include "algo/interp/frame_border.h"
 #include "algo/interp/frame_checks.h"
+#include "algo/interp/interp_drivers.h"
 #include "support/allocation_count.h"
 #include "support/log_capture.h"
 #include "zod_vtcm.h"
@@ -133,6 +134,35 @@ TEST(InterpModule, AllocatesNothingForAFrame) {
   const uint64_t before = AllocationCount();
   EXPECT_EQ(module.Process(given), ZOX_OK);
   EXPECT_EQ(AllocationCount(), before);
+}
+
+TEST(InterpDrivers, RefuseAContextThatCannotDraw) {
+  using namespace zod::algo::interp::impl;
+  zod_thread_group_t threads;
+  ASSERT_EQ(threads.Init({3, nullptr, 3 << 16}), ZOX_OK);
+  const auto in_parallel = [&](InterpCtx* ctx) {
+    InterpWorkers workers;
+    workers.Init(ctx, threads, kInterpWorkers);
+    return FrameInterpParallel(workers);
+  };
+  // It has no frames either, so a driver that went on would crash.
+  const McConfig config = {};
+  InterpCtx ctx = {.mc_config = &config, .t = 128, .block_size = 16, .num_threads = 2};
+  LogCapture log;
+  EXPECT_EQ(in_parallel(nullptr), ZOX_FAILED);
+  EXPECT_EQ(in_parallel(&ctx), ZOX_FAILED);
+  ctx.block_size = 8;
+  EXPECT_EQ(in_parallel(&ctx), ZOX_FAILED);
+  EXPECT_EQ(FrameInterpSequential(&ctx), ZOX_FAILED);
+  const Buffer scratch(2);
+  ctx.scratch = scratch.data() + 1;
+  EXPECT_EQ(in_parallel(&ctx), ZOX_FAILED);
+  EXPECT_EQ(log.Text(),
+            "FrameInterpTask: Received NULL interp context\n"
+            "SEBU currently does not support block size !=8\n"
+            "FrameInterpTask: Allocation failed.\n"
+            "Failed to get interp arguments\n"
+            "FrameInterpTask: Failed to get interp args.\n");
 }
 
 class InterpFront : public testing::Test {

@@ -143,6 +143,16 @@ TEST_F(Top, ScratchOfItsOwnData) {
   EXPECT_EQ(ScratchReq().size, 829440u);
 }
 
+TEST_F(Top, TellsTheShapeOfACallersMotionRecord) {
+  zod_algo_mv_interp_out_desc_t desc;
+  zod_algo_top_get_mv_interp_out_desc(&desc, &usecase_);
+  for (const zod_algo_mv_desc_t& part : {desc.mv, desc.blend_map, desc.fb_map}) {
+    EXPECT_EQ(part, (zod_algo_mv_desc_t{kMvFormat8, 32, 16}));
+  }
+  zod_algo_top_get_mv_interp_out_desc(&desc, nullptr);
+  EXPECT_EQ(desc.fb_map, zod_algo_mv_desc_t{});
+}
+
 TEST_F(Top, EachModuleGetsItsUsecaseAndItsPieceOfScratch) {
   doubles.scratch_req = {1000, 4096};
   usecase_.mbi_desc.format = ZOD_MBI_GPU;
@@ -201,6 +211,9 @@ TEST_F(Top, NothingRunsWithoutAWholeConfiguration) {
     EXPECT_EQ(Config(), ZOX_FAILED);
     expect_refusal("ConfigVtcm: Failed to get Vtcm info\n");
   }
+  platform_fail("compute_resource_attr_init", 0, 1);
+  EXPECT_EQ(Config(), ZOX_FAILED);
+  expect_refusal("ConfigVtcm: Failed to initialize Vtcm\n");
   ASSERT_EQ(Config(), ZOX_OK);
   EXPECT_EQ(Process(1), ZOX_OK);
 }
