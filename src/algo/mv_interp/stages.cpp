@@ -10,7 +10,7 @@
 namespace zod::algo::mv_interp::impl {
 namespace {
 
-// What belongs to one direction. It is also the record of the commands.
+// What belongs to one direction. It is also the record of the command.
 struct Side {
   uint32_t dir;
   int32_t t;
@@ -39,7 +39,8 @@ Sides SidesOf(MvInterpCtx& c, int32_t t) {
       {kForward, t, &c.mv_fwd.level[0], &c.out_mv_fwd, &c.mv_fwd_prj_copy, fwd_planes, fwd_planes + BytePlaneSize(c)}};
 }
 
-// Projection and divergence search, into the side's own planes.
+// Projection and divergence search, into the side's own planes. It is the only work that goes to the workers: every
+// other step is over sooner than they could wake up and fetch its fields into their caches.
 int MV8Projection_cmd(MvInterpCtx* c, void* rec) {
   if (rec == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid arguments.\n");
   const Side& side = *static_cast<Side*>(rec);
@@ -48,14 +49,6 @@ int MV8Projection_cmd(MvInterpCtx* c, void* rec) {
   ProjectVectors(*side.source, c->info_prj, side.t, side.dir, *side.projected, side.arrivals);
   find_divergence_areas(side.source, &c->info_prj, c->frame_dim.width, c->frame_dim.height, side.divergence, side.dir,
                         side.t, &c->bb_box, &c->mc_config->occlusion);
-  return ZOX_OK;
-}
-
-int WeightedMedianFilter_cmd(MvInterpCtx* c, void* rec) {
-  if (rec == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid arguments.\n");
-  const Side& side = *static_cast<Side*>(rec);
-  CopyWordField(*side.projected, *side.copy);
-  WeightedMedianFilter(side.copy, side.projected, &c->info_prj, side.dir, &c->mc_config->projection);
   return ZOX_OK;
 }
 
@@ -113,7 +106,11 @@ void FillHolesAndMark(OutputFlow& flow, Sides& sides) {
 }
 
 void FilterByMedian(OutputFlow& flow, Sides& sides) {
-  flow.batch({{0, WeightedMedianFilter_cmd, &sides.bwd}, {1, WeightedMedianFilter_cmd, &sides.fwd}});
+  MvInterpCtx& c = flow.c;
+  for (const Side& side : {sides.bwd, sides.fwd}) {
+    CopyWordField(*side.projected, *side.copy);
+    WeightedMedianFilter(side.copy, side.projected, &c.info_prj, side.dir, &c.mc_config->projection);
+  }
   flow.lap(
       {"2 x WeightedMedianFilter=%u\n", "2 x SEBU_weighted_median_filter=%u\n", "2 x weighted_median_filter=%u\n"});
 }
