@@ -44,6 +44,7 @@ SadRecord RecordOf(const mc::FineBlock& backward, const mc::FineBlock& forward) 
           .moved = static_cast<uint16_t>(forward.moved | backward.moved << 1)};
 }
 
+// The block's values are held to the ranges that mc/refine.h allows.
 int AtMost(uint32_t value, uint32_t limit) { return static_cast<int>(std::min(value, limit)); }
 
 mc::CrossCheckSettings SettingsOf(JorvmvrCrossCheck check, int block_log2) {

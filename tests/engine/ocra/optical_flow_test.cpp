@@ -242,6 +242,14 @@ TEST_F(OpticalFlowTest, FailsOnAnOutputThatIsTooSmallForTheRecords) {
   rig.ExpectPan({kFwLowRes, kBwLowRes});
 }
 
+TEST_F(OpticalFlowTest, SubmitsNoFlowWithoutARegisteredOutput) {
+  Rig rig(128, 128);
+  ASSERT_EQ(rig.Open(), 0);
+  rig.mbi[kBwLowRes].buf.address += 4096;
+  EXPECT_EQ(rig.CountCommands(0, false, 1), 5u);
+  EXPECT_EQ(TakeMessages(log_), Messages{"Failed to find mv_bw_low_res buffer "});
+}
+
 TEST_F(OpticalFlowTest, RefusesRunsThatDoNotMatchTheUsecase) {
   const std::string vectors = "Invalid motion vector parameters";
   const std::pair<void (*)(Rig&), Messages> cases[] = {
@@ -292,6 +300,8 @@ TEST_F(OpticalFlowTest, RefusesUsecasesThatItCannotServe) {
        Messages{"Low res MBI resolution is not compatible with the image"} + engine},
       {[](Rig& r) { r.flow.AllocScratch({.fmt_desc = r.usecase.fmt_desc}); },
        {"Session buffer doesn't exist", "Failed to init frame_ds4x image\n", "Failed to open underlying usecase"}},
+      {[](Rig& r) { r.flow.AllocScratch({.fmt_desc = EngineDescOf(IMAGE_FMT_NV12, 128, 64), .low_res_en = true}); },
+       {"Failed to init image", "Failed to init frame_ds2x_of_adj image\n", "Failed to open underlying usecase"}},
       {[](Rig&) { platform_fail("kovaInitOF", 1, 7); },
        {"Failed to init KOVA optical flow for low res", "Failed to open underlying usecase"}},
   };

@@ -80,6 +80,21 @@ TEST_F(SessionTest, KeepsItsBuffersAndDownscalersWhileItRuns) {
   EXPECT_EQ(open.session.DeleteDownScaler(downscaler), 0);
 }
 
+TEST_F(SessionTest, HasDownscalersThatKeepTheirBuffersWhileOpen) {
+  EXPECT_THAT(Session().CreateDownScalerAlpha(), testing::Pair(1, nullptr));
+  OpenSession open;
+  ASSERT_EQ(open.bufs.CreateBuf(BufType::kImage, 1), 0);
+  auto& downscaler = *open.session.CreateDownScalerAlpha().second;  // left to the session, open
+  EXPECT_EQ(downscaler.RegisterBuf(nullptr), 2);
+  ASSERT_EQ(downscaler.OpenUsecase({.fmts = {IMAGE_FMT_NV12, IMAGE_FMT_NV12}}), 0);
+  EXPECT_EQ(downscaler.RegisterBuf(open.bufs.queue().Back()), 1);
+  EXPECT_EQ(downscaler.DeRegisterBufs(), 1);
+  EXPECT_EQ(TakeMessages(log_),
+            (Messages{"Attempting to create downscaler from invalid session", "Received NULL session buffer",
+                      "Unable to register buffer while usecase is open",
+                      "Unable to deregister buffers while usecase is open"}));
+}
+
 TEST_F(SessionTest, HoldsThirtyTwoBuffers) {
   OpenSession open;
   for (uintptr_t i = 1; i <= 33; ++i) EXPECT_EQ(open.bufs.CreateBuf(SessionBufOf(i * 4096, 4096)), i > 32);

@@ -11,6 +11,10 @@ namespace {
 
 using Statuses = std::vector<int32_t>;
 
+void NoteStatus(int32_t status, void*, void*, void*, void* request) {
+  static_cast<Statuses*>(request)->push_back(status);
+}
+
 // A session with a scaler from up to 64x64 down to 8x8.
 class KovaCalls : public testing::Test {
  protected:
@@ -23,13 +27,10 @@ class KovaCalls : public testing::Test {
     entries[0].value.number = entries[1].value.number = 64;
     entries[2].value.number = entries[3].value.number = 8;
     entries[4].value.pointer = entries[5].value.pointer = &format;
-    const KovaDone done = [](int32_t status, void*, void*, void*, void* request) {
-      static_cast<Statuses*>(request)->push_back(status);
-    };
-    ASSERT_EQ(kovaInitScaledown(session_, &list, done, 0), 0u);  // without indices
+    ASSERT_EQ(kovaInitScaledown(session_, &list, NoteStatus, 0), 0u);  // without indices
     ASSERT_NE(kovaOFQueryConfigIndices(names, &list), KOVA_OK);
     ASSERT_EQ(kovaScaledownQueryConfigIndices(names, &list), KOVA_OK);
-    scaler_ = kovaInitScaledown(session_, &list, done, 0);
+    scaler_ = kovaInitScaledown(session_, &list, NoteStatus, 0);
     ASSERT_NE(scaler_, 0u);
   }
 
@@ -77,6 +78,33 @@ TEST_F(KovaCalls, CompletesCommandsOnBadImagesWithAStatus) {
   EXPECT_EQ(Submit(small, too_small), KOVA_OK);
   ASSERT_EQ(kovaStopSession(session_), KOVA_OK);
   EXPECT_THAT(completed_, testing::ElementsAre(KOVA_BAD_BUFFER, KOVA_BAD_BUFFER, KOVA_BAD_ARGUMENT, KOVA_BAD_ARGUMENT));
+}
+
+TEST_F(KovaCalls, CompletesAFlowIntoABadOutputWithAStatus) {
+  const _kovaImage image = Square(kKovaFlowMinSize);
+  const char* const names[] = {"ICONFIG_REF_IMAGE_INFO", "ICONFIG_CUR_IMAGE_INFO", "ICONFIG_OF_DIRECTION"};
+  const uint8_t both_ways = 1;
+  kovaConfigEntry entries[3];
+  kovaConfigList list = {3, entries};
+  entries[0].value.pointer = entries[1].value.pointer = &image.info;
+  entries[2].value.pointer = &both_ways;
+  ASSERT_EQ(kovaOFQueryConfigIndices(names, &list), KOVA_OK);
+  const kovaOFInitRecord record = {};
+  const uintptr_t flow = kovaInitOF(session_, &list, &record, NoteStatus, 0);
+
+  _kovaMem *const forward = Square(64).buffer, *const backward = Square(65).buffer,
+                  *const too_small = Square(63).buffer;
+  _kovaMem stranger = *backward;
+  _kovaMem misaligned = {.size = forward->size, .address = static_cast<uint8_t*>(backward->address) + 1};
+  ASSERT_EQ(kovaMemRegister(session_, &misaligned), KOVA_OK);
+  ASSERT_EQ(kovaStartSession(session_), KOVA_OK);
+  for (_kovaMem* second : {backward, too_small, &stranger, &misaligned}) {
+    const kovaOFOutput output = {forward, second};
+    EXPECT_EQ(kovaOF_Async(flow, &image, &image, 0, &output, 0, &completed_), KOVA_OK);
+  }
+  ASSERT_EQ(kovaStopSession(session_), KOVA_OK);
+  EXPECT_THAT(completed_, testing::ElementsAre(KOVA_OK, KOVA_BAD_BUFFER, KOVA_BAD_BUFFER, KOVA_BAD_BUFFER));
+  EXPECT_EQ(kovaMemDeregister(session_, &misaligned) | kovaDeInitOF(flow), KOVA_OK);
 }
 
 }  // namespace
