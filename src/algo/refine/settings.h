@@ -1,5 +1,5 @@
 // Turns the algorithm's records into what the searches of mc/refine.h take. Tuning stores whatever the host sends, so
-// every value is held to its range here.
+// every value that could do harm is held to its range here.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@ namespace zod::algo {
 
 constexpr int kMinWindow = mc::WindowSearch::kSadSize;
 constexpr int kMaxWindow = 16;  // the largest whose sums fit 16 bits
-constexpr int kMaxRefineSetting = 63;
+constexpr int kMaxPitch = 63;
 
 inline mc::CrossCheckSettings SettingsOf(const CrossCheckConfig& config) {
   return {.length_scale = std::min<int>(config.L1_NORM_SCALE, 16),
@@ -20,11 +20,12 @@ inline mc::CrossCheckSettings SettingsOf(const CrossCheckConfig& config) {
           .block_log2 = std::clamp<int>(config.BLK_SIZE_LOG2, 1, 5)};
 }
 
+// Any cost is safe, and one preset has scales above the range that tuning publishes.
 inline mc::CandidateCosts CostsOf(const RefineConfig& config) {
   return {.failed = config.UNREL_FIXED_COST,
           .failed_at_border = config.BORDER_FIXED_COST,
-          .length_scale = std::min<int>(config.MV_MAG_COST_SCALE, kMaxRefineSetting),
-          .deviation_scale = std::min<int>(config.MV_BIAS_COST_SCALE, kMaxRefineSetting)};
+          .length_scale = config.MV_MAG_COST_SCALE,
+          .deviation_scale = config.MV_BIAS_COST_SCALE};
 }
 
 inline int WindowOf(const RefineConfig& config) { return std::clamp<int>(config.BLK_SIZE, kMinWindow, kMaxWindow); }
@@ -40,7 +41,7 @@ inline mc::Search SearchOf(const MvArrDesc_s& field32, const MvArrDesc_s& info32
           .coarse = MvView(field32),
           .coarse_verdicts = VerdictsOf(info32, dir),
           .costs = CostsOf(config),
-          .pitch = std::min<int>(config.BLK_STRIDE, kMaxRefineSetting),
+          .pitch = std::min<int>(config.BLK_STRIDE, kMaxPitch),
           .window = WindowOf(config)};
 }
 

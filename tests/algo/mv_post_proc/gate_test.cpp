@@ -12,17 +12,6 @@ namespace {
 using namespace zod::algo::mv_post_proc::impl;
 using zod::algo::GlobalFallbackType;
 
-constexpr int kSceneFrames = 4;
-
-McConfig GatedConfig(bool scene_fallback) {
-  McConfig config = BareConfig();
-  config.smart = DefaultConfig(0, /*smart_strength=*/5).smart;
-  config.fallback.EN_FB = 1;
-  config.interp.SCENE_FB_EN = scene_fallback;
-  config.interp.SCENE_FB_FRAME_COUNTER = kSceneFrames;
-  return config;
-}
-
 // One pair of clear motion has been through.
 void StartMoving(Rig& rig) {
   rig.FillVectors({-20, 0}, {20, 0});

@@ -351,6 +351,27 @@ TEST_P(EveryForm, TheEngineRefinesLikeTheSoftware) {
   }
 }
 
+TEST(Engine, AgreesWithTheSoftwareOnAnyVectorsSizeAndPreset) {
+  const std::pair<uint32_t, uint32_t> sizes[] = {{640, 360}, {648, 368}, {656, 376}};
+  for (const auto& [width, height] : sizes) {
+    const std::vector<Picture> clip = Clip({.width = width, .height = height}, 2);
+    for (const uint16_t strength : {0, 1, 2}) {
+      McConfig config;
+      ASSERT_EQ(zod_mc_config_setup(&config, {.strength = strength}), ZOX_OK);
+      const auto refined = [&, width = width, height = height](bool engine) {
+        Rig rig({.width = width, .height = height, .engine = engine}, config);
+        rig.Show(clip[0], clip[1]);
+        rig.FillNoisyVectors(kPan, strength, /*longest=*/24, /*one_in=*/1);
+        return ProcessPair(rig);
+      };
+      platform_reset();
+      EXPECT_STREQ(refined(true).Difference(refined(false)), "")
+          << width << " x " << height << ", strength " << strength;
+      EXPECT_EQ(platform_calls("nJorvmvrWrapper_Wait"), 1u);
+    }
+  }
+}
+
 TEST_P(EveryForm, TheSoftwareStepsInWhenTheEngineFails) {
   RigSetup setup = {.form = GetParam(), .width = 640, .height = 360, .stride = 768};
   const std::vector<Picture> clip = Clip(setup, 3);

@@ -93,6 +93,18 @@ inline McConfig BareConfig() {
   return config;
 }
 
+constexpr int kSceneFrames = 4;
+
+// The same, but with the fallbacks that decide whether a pair is interpolated.
+inline McConfig GatedConfig(bool scene_fallback) {
+  McConfig config = BareConfig();
+  config.smart = DefaultConfig(0, /*smart_strength=*/5).smart;
+  config.fallback.EN_FB = 1;
+  config.interp.SCENE_FB_EN = scene_fallback;
+  config.interp.SCENE_FB_FRAME_COUNTER = kSceneFrames;
+  return config;
+}
+
 // The elements of a grid, row by row.
 template <class T>
 std::vector<T> GridOf(const MvArrDesc_s& field) {
@@ -190,15 +202,16 @@ class Rig {
     FillGrid(vectors[FW], forward);
   }
 
-  // The vectors of a pan by `motion`, one in ten of them replaced by anything.
-  void FillNoisyVectors(mv_t_ motion, uint32_t seed, int longest = 63) const {
+  // The vectors of a pan by `motion`, one in `one_in` of them replaced by anything.
+  void FillNoisyVectors(mv_t_ motion, uint32_t seed, int longest = 63, int one_in = 10) const {
     FillVectors({static_cast<int8_t>(-motion.x), static_cast<int8_t>(-motion.y)}, motion);
     Random random(seed);
     const auto component = [&] { return static_cast<int8_t>(random.Between(-longest, longest)); };
     for (const uint32_t direction : {BW, FW}) {
       const MvArrDesc_s& field = vectors[direction];
       for (int i = 0; i < field.rows * field.cols; ++i) {
-        if (random.Between(0, 9) == 0) field.at<mv_t_>(i / field.cols, i % field.cols) = {component(), component()};
+        if (random.Between(0, one_in - 1) == 0)
+          field.at<mv_t_>(i / field.cols, i % field.cols) = {component(), component()};
       }
     }
   }

@@ -28,8 +28,8 @@ void Retune(Pair& s, Random& random) {
   for (RefineConfig* p : {&s.cfg.ref32, &s.cfg.ref8}) {
     p->UNREL_FIXED_COST = any(0, 2) == 0 ? 65535 : any(0, 900);
     p->BORDER_FIXED_COST = any(0, 1) == 0 ? 65535 : any(0, 900);
-    p->MV_MAG_COST_SCALE = any(0, 1) * any(0, 63);
-    p->MV_BIAS_COST_SCALE = any(0, 1) * any(0, 63);
+    p->MV_MAG_COST_SCALE = any(0, 1) * any(0, 255);
+    p->MV_BIAS_COST_SCALE = any(0, 1) * any(0, 255);
     p->BLK_SIZE = any(0, 1) == 0 ? 8 : any(9, 16);
     p->EN_COMPUTE_TEMP = any(0, 3) != 0;
     p->SMJ_SCALE_FACTOR = any(0, 1) == 0 ? 64 : 2;
@@ -78,8 +78,6 @@ TEST(Refine, SettingsAreHeldToTheirRanges) {
   Pair limits = RandomPair(256, 128, 30, random), wild = limits;
   limits.cfg.xchk8 = {16, 63, 5};
   wild.cfg.xchk8 = {255, 255, 255};
-  limits.cfg.ref8.MV_MAG_COST_SCALE = limits.cfg.ref32.MV_BIAS_COST_SCALE = 63;
-  wild.cfg.ref8.MV_MAG_COST_SCALE = wild.cfg.ref32.MV_BIAS_COST_SCALE = 255;
   for (auto [tuned, used] : {std::pair(1, 8), std::pair(200, 16)}) {
     limits.cfg.ref8.BLK_SIZE = limits.cfg.ref32.BLK_SIZE = used;
     wild.cfg.ref8.BLK_SIZE = wild.cfg.ref32.BLK_SIZE = tuned;
