@@ -1,7 +1,6 @@
 #include "host/session.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <new>
 
@@ -13,7 +12,7 @@ namespace {
 constexpr uint32_t kStrideAlign = 256;
 constexpr uint32_t kScanlineAlign = 32;
 
-// The buffers of one process call, on loan from a clip.
+// The buffers of one process call, on loan from a clip for as long as this object lives.
 class CallBuffers {
  public:
   // Takes what `req` asks for, as far as the clip gives it.
@@ -21,9 +20,6 @@ class CallBuffers {
     while (in.num_bufs < req.num_in) {
       const std::optional<HostBufRef> frame = clip.TakeInput();
       if (!frame) break;
-      for (uint32_t kind = 0; kind < KOLO_NUM_META_KINDS; ++kind, ++in.num_meta_bufs) {
-        if (req.meta[in.num_meta_bufs]) metadata_[in.num_meta_bufs] = clip.Metadata(*frame, HostMetaKind{kind});
-      }
       inputs_[in.num_bufs++] = *frame;
     }
     while (out.num_bufs < req.num_out) {
@@ -38,15 +34,13 @@ class CallBuffers {
     for (int i = 0; i < out.num_bufs; ++i) clip_.ReturnOutput(outputs_[i], out.results[i]);
   }
 
+  HostFrameGroup in = {.bufs = inputs_};
+  HostFrameGroup out = {.bufs = outputs_};
+
  private:
   FrameExchange& clip_;
-  std::array<HostBufRef, kMaxFramesPerCall> inputs_{};
-  std::array<HostBufRef, kMaxFramesPerCall * KOLO_NUM_META_KINDS> metadata_{};
-  std::array<HostBufRef, kMaxFramesPerCall> outputs_{};
-
- public:
-  HostFrameGroup in = {.bufs = inputs_.data(), .meta_bufs = metadata_.data()};
-  HostFrameGroup out = {.bufs = outputs_.data()};
+  HostBufRef inputs_[kMaxFramesPerCall] = {};
+  HostBufRef outputs_[kMaxFramesPerCall] = {};
 };
 
 }  // namespace

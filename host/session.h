@@ -6,7 +6,8 @@
 //   const HostPortDesc port = Nv12Port(1920, 1080);
 //   if (session.Start() != KOLO_OK || session.Open(port) != KOLO_OK || session.Run(clip) != KOLO_OK) ...
 //
-// Operations return the library's statuses. The destructor closes and frees everything.
+// It brings no motion metadata and no downscaled frames of its own. Operations return the library's
+// statuses. The destructor closes and frees everything.
 #pragma once
 
 #include <cstdint>
@@ -57,8 +58,6 @@ class FrameExchange {
   virtual std::optional<HostBufRef> TakeOutput() = 0;
   // The buffer holds a frame only when `result` says KOLO_FRAME_FILLED.
   virtual void ReturnOutput(HostBufRef frame, const HostFrameResult& result) = 0;
-  // The buffer of a kind that goes with a frame from TakeInput. Asked only in use cases that need one.
-  virtual HostBufRef Metadata(HostBufRef /*frame*/, HostMetaKind /*kind*/) { return {}; }
 };
 
 class Session {

@@ -16,6 +16,7 @@ using zod::driver::synchronous::OutParams;
 
 namespace {
 
+// A call that needs this many steps of the driver is taken to be stuck.
 constexpr int kMaxSteps = 30;
 
 void LogInOutReq(const char* label, const InOutReq& req) {
@@ -211,20 +212,18 @@ int ZodServiceContext::ProcessImpl(HostFrames& frames, ProcessResult& result) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Unable to retrieve McConfig");
   }
 
-  Cursor cursor;
-  bool delivered = false;
-  for (int steps = 0;; ++steps) {
-    InOutReq req;
+  InOutReq req;
+  const auto update_req = [&] {
     if (const int status = GetStepReq(dyn_ctrls_, req)) {
-      return ZOX_FAIL(status, "%s: Unable to retrieve current inout_req\n");
+      return FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req\n");
     }
     LogInOutReq("Process Requirement", req);
-    if (delivered) is_reset_ = false;
-    if (steps == kMaxSteps) {
-      return ZOX_FAIL(ZOX_FAILED, "%s: Internal error: Exceeded maximum allowed number of loop iterations\n");
-    }
-    if (delivered) return ZOX_OK;
+    return ZOX_OK;
+  };
+  if (const int status = update_req()) return status;
 
+  Cursor cursor;
+  for (int step = 1; step <= kMaxSteps; ++step) {
     const int first_output = cursor.output;
     zod_driver_out_release_meta_t release{};
     if (const int status = RunStep(req, frames, cursor, release)) return status;
@@ -235,8 +234,14 @@ int ZodServiceContext::ProcessImpl(HostFrames& frames, ProcessResult& result) {
       ZOX_LOG(ZOX_LOG_HIGH, "%s: Driver Eos complete\n", __func__);
       return ResetImpl();
     }
-    delivered = release.valid != 0;
+
+    if (const int status = update_req()) return status;
+    if (release.valid) {
+      is_reset_ = false;
+      if (step < kMaxSteps) return ZOX_OK;
+    }
   }
+  return ZOX_FAIL(ZOX_FAILED, "%s: Internal error: Exceeded maximum allowed number of loop iterations\n");
 }
 
 // One process call of the driver. An input that it needs and the host did not bring ends the stream.

@@ -6,11 +6,11 @@
 //
 // A stream is in one of three states:
 //
-// | State    | is_reset_ | eos_triggered_ | Entered                                        |
-// |----------|-----------|----------------|------------------------------------------------|
+// | State    | is_reset_ | eos_triggered_ | Entered                                         |
+// |----------|-----------|----------------|-------------------------------------------------|
 // | starting | true      | false          | by open, a reset, or the completion of a stream |
-// | running  | false     | false          | with the first outputs                         |
-// | draining | either    | true           | when the host brings fewer inputs than needed  |
+// | running  | false     | false          | with the first outputs                          |
+// | draining | either    | true           | when the host brings fewer inputs than needed   |
 #pragma once
 
 #include <cstdint>

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <sstream>
 
+#include "brel_layout.h"
 #include "service/service.h"
 #include "service_test.h"
 #include "support/allocation_count.h"
@@ -103,6 +104,34 @@ TEST_F(Stream, PassesThroughWhenSwitchedOff) {
   session.controls = {.valid = 1, .mode = KOLO_MODE_OFF, .input_copy = 1, .left_frame_copy = 1};
   Open();
   EXPECT_TRUE(Convert(5) == pictures);
+}
+
+TEST_F(Stream, OfCompressedFramesFitsTheBuffersThatTheAttributesDescribe) {
+  const std::pair<HostColorFormat, brel::Coding> cases[] = {
+      {KOLO_COLOR_NV12_BREL, brel::Coding::k8Bit},
+      {KOLO_COLOR_TP10_BREL, brel::Coding::kTp10},
+      {KOLO_COLOR_P010_BREL, brel::Coding::kP010},
+  };
+  ASSERT_EQ(session.Start(), KOLO_OK);
+  for (const auto& [color_format, coding] : cases) {
+    const HostPortDesc compressed = {kWidth, kHeight, 0, 0, color_format};
+    ASSERT_EQ(session.Open(compressed), KOLO_OK) << log.Text();
+    std::vector<PortFrame> buffers;
+    std::vector<brel::Frame> frames;
+    for (int i = 0; i < 4; ++i) {
+      frames.emplace_back(buffers.emplace_back(compressed).ref().address, brel::Format{coding, true}, kWidth, kHeight);
+    }
+    for (int i : {0, 1}) {
+      for (int y = 0; y < kHeight; ++y) frames[i].luma().WriteRow(y, &pictures[i].luma[y * kWidth]);
+      frames[i].Finish();
+    }
+
+    Call call = {{buffers[0].ref(), buffers[1].ref()}, {buffers[2].ref(), buffers[3].ref()}};
+    ASSERT_EQ(call.Run(session), KOLO_OK) << log.Text();
+    Picture drawn = pictures[0];
+    for (int y = 0; y < kHeight; ++y) frames[3].luma().ReadRow(y, &drawn.luma[y * kWidth]);
+    ExpectDrawnAt(drawn, 0.5);
+  }
 }
 
 TEST_F(Stream, KeepsTheLastValidControls) {

@@ -12,7 +12,7 @@
 
 namespace test {
 
-// A buffer in the layout of a linear 8-bit port.
+// A buffer for one frame of a port. Pictures go in and out only if the port is linear and has 8 bits.
 class PortFrame {
  public:
   explicit PortFrame(const HostPortDesc& port) : port_(port), memory_(host::FrameBytes(port)) {}
