@@ -158,6 +158,7 @@ int Refine8x8(PairFlow& flow) {
   if (!flow.c.mc_config->ref8.EN_REF) return ZOX_OK;
   const int status = WithWorkArea(flow, kRefine8Area, [&] {
     Refine8Form form = flow.form == Form::ref ? Refine8Form::kPlain : Refine8Form::kVector;
+    if (form == Refine8Form::kPlain) TraceRefine8Settings(*flow.c.mc_config);
     flow.bands(Refinement8x8_cmd, flow.workers(), &form);
     const char* text = "OutlierCorrectionByCandidateSearch8x8: cycles=%u\n";
     flow.lap({text, text,

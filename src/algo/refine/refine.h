@@ -106,6 +106,9 @@ struct Refine8Fields {
 void Refine8Rows(const Refine8Fields& fields, const FramePair& frames, const McConfig& cfg, Refine8Form form,
                  uint32_t dir, mc::RowRange rows);
 
+// The trace lines with which the plain form begins.
+void TraceRefine8Settings(const McConfig& cfg);
+
 }  // namespace zod::algo
 
 // ---- The results of the refinement engine, as the software refinement would have left them ----

@@ -51,17 +51,21 @@ void zod::algo::Refine8Rows(const Refine8Fields& fields, const FramePair& frames
   }
 }
 
+void zod::algo::TraceRefine8Settings(const McConfig& cfg) {
+  const char* kernel = "Refinement8x8";
+  ZOX_LOG(ZOX_LOG_LOW, "%s: SMALL_OBJ_FB_EN=%d\n", kernel, cfg.fallback.FBK_SMALL_OBJ_FB_EN);
+  ZOX_LOG(ZOX_LOG_LOW, "%s: MIN_PIX_SAD_THR=%d\n", kernel, cfg.ref8.MIN_PIX_SAD_THR);
+  ZOX_LOG(ZOX_LOG_LOW, "%s: EN_SML_MARK=%d\n", kernel, cfg.ref8.EN_SML_MARK);
+  ZOX_LOG(ZOX_LOG_LOW, "%s: EN_MVR_FULLRES_NO_OVERLAP=%d\n", kernel, cfg.ref8.EN_MVR_FULLRES_NO_OVERLAP);
+  ZOX_LOG(ZOX_LOG_LOW, "%s: BLK_STRIDE=%d\n", kernel, cfg.ref8.BLK_STRIDE);
+  ZOX_LOG(ZOX_LOG_LOW, "%s: EN_COMPUTE_TEMP=%d\n", kernel, cfg.ref8.EN_COMPUTE_TEMP);
+}
+
 void Refinement8x8(MvArrDesc_s* bwd8, MvArrDesc_s* fwd8, const MvArrDesc_s* bwd32, const MvArrDesc_s* fwd32,
                    MvArrDesc_s* info8, const MvArrDesc_s* info32, const FrameBuf* prev, const FrameBuf* next,
                    const FrameBufDim* dims, const McConfig* cfg, uint32_t /*unused*/, MvArrDesc_s* stats_prev_x1,
                    MvArrDesc_s* stats_next_x1, MvArrDesc_s* sad_comps_zero, MvArrDesc_s* sad_comps_match) {
-  ZOX_TRACE("%s: SMALL_OBJ_FB_EN=%d\n", cfg->fallback.FBK_SMALL_OBJ_FB_EN);
-  ZOX_TRACE("%s: MIN_PIX_SAD_THR=%d\n", cfg->ref8.MIN_PIX_SAD_THR);
-  ZOX_TRACE("%s: EN_SML_MARK=%d\n", cfg->ref8.EN_SML_MARK);
-  ZOX_TRACE("%s: EN_MVR_FULLRES_NO_OVERLAP=%d\n", cfg->ref8.EN_MVR_FULLRES_NO_OVERLAP);
-  ZOX_TRACE("%s: BLK_STRIDE=%d\n", cfg->ref8.BLK_STRIDE);
-  ZOX_TRACE("%s: EN_COMPUTE_TEMP=%d\n", cfg->ref8.EN_COMPUTE_TEMP);
-
+  TraceRefine8Settings(*cfg);
   const FramePair frames = {*prev, *next, *dims};
   Refine8Rows({*bwd8, *bwd32, *info8, *info32, *stats_next_x1, *sad_comps_zero, *sad_comps_match}, frames, *cfg,
               Refine8Form::kPlain, kBackward, AllRows(*bwd8));

@@ -337,6 +337,21 @@ TEST(Sequence, TheWorkersReduceEachFrameOnce) {
   EXPECT_FALSE(log.Contains("Find stats Prev"));
 }
 
+TEST(Sequence, EachFormTracesInItsOwnWords) {
+  const std::pair<Form, std::vector<const char*>> cases[] = {
+      {kReference,
+       {"is_first_black_border=1\n", "Coordinates: Top border blk 0 Bottom border blk 15\n",
+        "Refinement8x8: BLK_STRIDE=4\n"}},
+      {kSequential, {"MvPostProcessing: FrameSeqNo=0", "SEBU_GlobalFallback: cycles=", "CoverUncoverMap="}},
+      {kSixWorkers, {"Find stats Prev: cycles=", "Using SW Refinement\n", "Search8x8_ver1: cycles="}}};
+  for (const auto& [form, pieces] : cases) {
+    Rig rig({.form = form}, DefaultConfig());
+    LogCapture log(ZOX_LOG_LOW);
+    ProcessPair(rig);
+    for (const char* piece : pieces) EXPECT_TRUE(log.Contains(piece)) << piece << " in\n" << log.Text();
+  }
+}
+
 // ---- The MVR engine ----
 
 TEST_P(EveryForm, TheEngineRefinesLikeTheSoftware) {
