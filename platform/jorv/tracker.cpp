@@ -1,5 +1,6 @@
 #include "jorv/tracker.h"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -9,8 +10,6 @@ namespace jorv {
 namespace {
 
 constexpr int kBandRows = 2;
-// Real cuts have 84 to 100 % of disagreeing blocks. Wild motion close to the camera was seen above 60 %.
-constexpr int kCutPercent = 80;
 
 }  // namespace
 
@@ -41,15 +40,17 @@ mc::Plane<const mc::BlockPlan> Tracker::Plan(const OutputRequest& request) {
   const int phase = moment_.phase = now_.phase = request.phase();
   const mc::Tracking tracking = {moment_, rest_.view(), {forward_.view(), backward_.view()}};
   const mc::Plane<mc::BlockPlan> plan = plan_.view();
-  now_.known = !ReadRequestAndSeeCut(request, tracking.proposals);
+  ReadRequest(request);
+  const int trust = ChooseAndWeigh(tracking);
+  now_.known = trust > 0;
   if (!now_.known) return plan;
 
-  FindMotion(tracking, request.has_large_blocks());
+  Improve(tracking, request.has_large_blocks());
   const mc::MatchField motion = now_.field.view();
   const mc::Plane<mc::Vec> changes = before_.known ? changes_.view() : mc::Plane<mc::Vec>{};
   RunPass([&](mc::RowRange rows) {
     mc::RestoreObjects(tracking, carried_.view(), motion, rows);
-    mc::JudgeVectors(tracking, fade_, motion, plan, rows);
+    mc::JudgeVectors(tracking, fade_, trust, motion, plan, rows);
     if (before_.known) {
       const int elapsed = mc::kFullPhase - before_.phase + phase;
       mc::MeasureChanges(motion.vectors, before_.field.view().vectors, elapsed, changes, rows);
@@ -60,26 +61,32 @@ mc::Plane<const mc::BlockPlan> Tracker::Plan(const OutputRequest& request) {
 }
 
 // Leaves the plan of a cut: no confidence anywhere, so a plain blend.
-bool Tracker::ReadRequestAndSeeCut(const OutputRequest& request, mc::Proposals proposals) {
+void Tracker::ReadRequest(const OutputRequest& request) {
   const mc::Plane<mc::BlockPlan> plan = plan_.view();
-  std::atomic<int> disagreements = 0;
   RunPass([&](mc::RowRange rows) {
     std::fill(plan.Row(rows.begin), plan.Row(rows.end), mc::BlockPlan{});
     request.ReadBlendWeights(plan, rows);
     request.ReadProposals(forward_.view(), backward_.view(), rows);
-    disagreements += mc::CountDisagreements(proposals, rows);
   });
-  return disagreements * 100 > kCutPercent * plan.rows * plan.cols;
 }
 
-void Tracker::FindMotion(const mc::Tracking& tracking, bool large_blocks) {
+// Returns the trust in the chosen vectors.
+int Tracker::ChooseAndWeigh(const mc::Tracking& tracking) {
+  std::atomic<int> changing = 0, baffled = 0;
   // One more task beside the bands, and the first to start, since it cannot be split.
   const int rows = plan_.view().rows;
   engine_pool::Run(1 + engine_pool::CountBands(rows, kBandRows), [&](int task) {
     if (task == 0) return mc::CarryProposals(tracking, carried_.view());
-    mc::ChooseVectors(tracking, now_.field.view(), engine_pool::Band(task - 1, rows, kBandRows));
+    const mc::RowRange band = engine_pool::Band(task - 1, rows, kBandRows);
+    mc::ChooseVectors(tracking, now_.field.view(), band);
+    const mc::Evidence evidence = mc::WeighEvidence(tracking, now_.field.view(), band);
+    changing += evidence.changing;
+    baffled += evidence.baffled;
   });
+  return mc::TrustOf({changing, baffled}, rows * plan_.view().cols);
+}
 
+void Tracker::Improve(const mc::Tracking& tracking, bool large_blocks) {
   const auto improve = [&](const auto& pass) {
     RunPass([&](mc::RowRange band) { pass(now_.field.view(), spare_.view(), band); });
     std::swap(now_.field, spare_);

@@ -35,8 +35,9 @@ class Tracker {
 
   template <class Pass>
   void RunPass(const Pass& pass) const;
-  bool ReadRequestAndSeeCut(const OutputRequest& request, mc::Proposals proposals);
-  void FindMotion(const mc::Tracking& tracking, bool large_blocks);
+  void ReadRequest(const OutputRequest& request);
+  int ChooseAndWeigh(const mc::Tracking& tracking);
+  void Improve(const mc::Tracking& tracking, bool large_blocks);
 
   mc::Moment moment_ = {};
   int fade_ = 0;

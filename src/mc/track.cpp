@@ -13,7 +13,7 @@ namespace {
 // The constants are not delicate: halving or doubling one moves the result by about 0.1 dB.
 constexpr int kGreyLevel = BlockMatcher::kGreyLevel;
 constexpr int kGoodEnough = 2 * kGreyLevel;  // below this, a search would only follow the noise
-constexpr int kStillSad = 32;                    // of a block's own 8x8 pixels
+constexpr int kStillSad = 32;                // of a block's own 8x8 pixels
 constexpr int kBadMatch = 4 * kGreyLevel;
 constexpr int kWorstObjectMatch = 24 * kGreyLevel;  // living things deform
 constexpr int kOtherMotion = 8;                     // vectors at least this far apart belong to different things
@@ -22,8 +22,8 @@ constexpr int kDeviationCap = 32;  // a neighbour that is farther off is another
 // In sixteenths:
 constexpr int kDeviationPrice = 8;  // of a quarter pixel's distance from one neighbour
 constexpr int kStepHandicap = 18;
-constexpr int kDoubtPerGreyLevel = 12;
-constexpr int kDoubtOfNoGain = 8;  // of the full weight, when the motion matches no better than none
+constexpr int kDoubtPerGreyLevel = 10;
+constexpr int kDoubtOfNoGain = 6;  // of the full weight, when the motion matches no better than none
 constexpr int kBendShare = 12;
 
 // Stores what decide(matcher, row, col) makes of each block of the rows.
@@ -109,17 +109,6 @@ void MedianRow(const Vec* row, ptrdiff_t stride, int count, Vec* medians) {
   }
 }
 
-SEBU_CLONES int CountDisagreements(Proposals proposals, RowRange rows) {
-  int count = 0;
-  for (int row = rows.begin; row < rows.end; ++row) {
-    const Vec* forward = proposals.forward.Row(row);
-    const Vec* backward = proposals.backward.Row(row);
-    for (int col = 0; col < proposals.forward.cols; ++col)
-      count += Distance(forward[col], backward[col]) > kDisagreement;
-  }
-  return count;
-}
-
 [[gnu::flatten]] SEBU_CLONES void ChooseVectors(const Tracking& tracking, MatchField out, RowRange rows) {
   const Proposals proposals = tracking.proposals;
   DecideBlocks(tracking, out, rows, [&](const BlockMatcher& match, int row, int col) {
@@ -141,6 +130,32 @@ SEBU_CLONES int CountDisagreements(Proposals proposals, RowRange rows) {
     if (best.cost > kGoodEnough) consider({});
     return best;
   });
+}
+
+SEBU_CLONES Evidence WeighEvidence(const Tracking& tracking, MatchField field, RowRange rows) {
+  Evidence evidence;
+  for (int row = rows.begin; row < rows.end; ++row) {
+    for (int col = 0; col < field.errors.cols; ++col) {
+      const int error = field.errors.At(row, col);
+      const bool changing = tracking.rest.At(row, col).error > kBadMatch;
+      const int apart = Distance(tracking.proposals.forward.At(row, col), tracking.proposals.backward.At(row, col));
+      // The two proposals are found independently, and agree except where there is nothing to find. A bad match on
+      // which they agree is grain, unless it is very bad.
+      const int believable_error = apart > kDisagreement ? kBadMatch : kWorstObjectMatch;
+      evidence.changing += changing;
+      evidence.baffled += changing & (error > believable_error);
+    }
+  }
+  return evidence;
+}
+
+int TrustOf(Evidence evidence, int blocks) {
+  // Real cuts had 32 % and more of baffled blocks, most of them over 80; the wildest motion that could
+  // still be followed had about 30 %.
+  constexpr int kTurmoilPercent = 22, kCutPercent = 34;
+  // A few moving things do not speak for the frame.
+  const int percent = 100 * evidence.baffled / std::max(evidence.changing, blocks / 3 + 1);
+  return std::clamp(kFullWeight * (kCutPercent - percent) / (kCutPercent - kTurmoilPercent), 0, kFullWeight);
 }
 
 [[gnu::flatten]] SEBU_CLONES void PolishVectors(const Tracking& tracking, int step, MatchField in, MatchField out,
@@ -240,7 +255,7 @@ void CarryProposals(const Tracking& tracking, Plane<Carried> carried) {
   });
 }
 
-[[gnu::flatten]] SEBU_CLONES void JudgeVectors(const Tracking& tracking, int fade, MatchField field,
+[[gnu::flatten]] SEBU_CLONES void JudgeVectors(const Tracking& tracking, int fade, int trust, MatchField field,
                                                Plane<BlockPlan> plan, RowRange rows) {
   for (int row = rows.begin; row < rows.end; ++row) {
     for (int col = 0; col < plan.cols; ++col) {
@@ -258,7 +273,7 @@ void CarryProposals(const Tracking& tracking, Plane<Carried> carried) {
       if (ratio >= kFullWeight / 4 && PassesBefore(match, v, error, {})) ratio = 0;
       const int doubt = ratio * ratio * kDoubtOfNoGain / (16 * kFullWeight) +
                         std::min(error / kGreyLevel, 32) * kDoubtPerGreyLevel / 16;
-      plan.At(row, col).confidence = static_cast<uint8_t>(std::max(kFullWeight - doubt, 0));
+      plan.At(row, col).confidence = static_cast<uint8_t>(std::max(kFullWeight - doubt, 0) * trust / kFullWeight);
     }
   }
 }

@@ -5,6 +5,7 @@
 // |-----------------|-------------------------------------------------------------------------------------------|
 // | MeasureRest     | once for a pair of frames: how does each block fare without any motion?                   |
 // | ChooseVectors   | the best of the proposals around the block, and of no motion                              |
+// | WeighEvidence   | is there motion to be found at all, or is this a cut?                                     |
 // | PolishVectors   | neighbours' winners, then steps of a fraction of a pixel                                  |
 // | LookFarther     | blocks that still match badly try vectors up to eight blocks away: text, thin things      |
 // | CarryProposals  | notes where each proposal's own path leads; for the next pass                             |
@@ -52,10 +53,19 @@ struct Tracking {
 
 void MeasureRest(const Moment& moment, Plane<Rest> rest, RowRange rows);
 
-// The two proposals are found independently and agree, except where there is nothing to find: at a cut, everywhere.
-int CountDisagreements(Proposals proposals, RowRange rows);
-
 void ChooseVectors(const Tracking& tracking, MatchField out, RowRange rows);
+
+// Counts blocks. Black bars and a still ground say nothing about a cut, so only the changing ones matter.
+struct Evidence {
+  int changing = 0;
+  int baffled = 0;  // changing, and no vector was found that can be believed
+};
+
+Evidence WeighEvidence(const Tracking& tracking, MatchField field, RowRange rows);
+
+// In the motion of a whole frame of so many blocks: kFullWeight as a rule, less in turmoil, 0 at a cut.
+int TrustOf(Evidence evidence, int blocks);
+
 // `step` counts quarter pixels.
 void PolishVectors(const Tracking& tracking, int step, MatchField in, MatchField out, RowRange rows);
 void LookFarther(const Tracking& tracking, MatchField in, MatchField out, RowRange rows);
@@ -63,8 +73,9 @@ void LookFarther(const Tracking& tracking, MatchField in, MatchField out, RowRan
 void CarryProposals(const Tracking& tracking, Plane<Carried> carried);
 void RestoreObjects(const Tracking& tracking, Plane<const Carried> carried, MatchField field, RowRange rows);
 
-// `fade` is the change of the frames' mean luma, as an error. Fills the confidences of the plan.
-void JudgeVectors(const Tracking& tracking, int fade, MatchField field, Plane<BlockPlan> plan, RowRange rows);
+// `fade` is the change of the frames' mean luma, as an error. Fills the confidences of the plan, up to `trust`.
+void JudgeVectors(const Tracking& tracking, int fade, int trust, MatchField field, Plane<BlockPlan> plan,
+                  RowRange rows);
 
 // `earlier` holds the vectors of a moment `elapsed` / 256 intervals before this one.
 void MeasureChanges(Plane<const Vec> vectors, Plane<const Vec> earlier, int elapsed, Plane<Vec> changes, RowRange rows);

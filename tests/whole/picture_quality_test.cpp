@@ -21,10 +21,23 @@ TEST_P(EngineRoadQuality, RecreatesDroppedFrames) {
 INSTANTIATE_TEST_SUITE_P(Scenes, EngineRoadQuality, testing::ValuesIn(QualityScenes()),
                          [](const auto& info) { return info.param.name; });
 
-TEST(EngineRoad, IsNoWorseThanABlendAtACut) {
-  const Scene scene = Cut(10);
-  const Quality quality = MeasureQuality({Draw(scene, 8, 640, 480), Draw(scene, 9, 640, 480), Draw(scene, 10, 640, 480)});
-  EXPECT_GE(quality.luma, quality.luma_of_blend - 0.05);
+TEST(EngineRoad, BlendsAtACutEvenBetweenBlackBars) {
+  for (int bar : {0, 120}) {
+    const Scene scene = [=](double x, double y, double time) {
+      return y < bar || y >= 480 - bar ? 16 : Cut(1)(x, y, time);
+    };
+    const Picture previous = Draw(scene, 0, 640, 480), next = Draw(scene, 1, 640, 480);
+    EXPECT_TRUE(EngineRoad(640, 480).Interpolate(previous, next) == Blend(previous, next, 128)) << bar;
+  }
+}
+
+TEST(EngineRoad, DoesNotTakeHeavyGrainForACut) {
+  Random random(1);
+  const Scene clean = Pan(12, 0);
+  const Scene grainy = [&](double x, double y, double time) { return clean(x, y, time) + random.Between(-16, 16); };
+  const Quality quality =
+      MeasureQuality({Draw(grainy, 0, 640, 480), Draw(clean, 1, 640, 480), Draw(grainy, 2, 640, 480)});
+  EXPECT_GT(quality.luma, quality.luma_of_blend + 6);
 }
 
 }  // namespace
