@@ -93,7 +93,8 @@ int PipelineSequential::GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_a
   if (!IsOpen()) return ZOX_FAIL(ZOX_FAILED, "%s: Usecase is not active\n");
   req = {output_batch_mgr_.ContinuesSet() ? 0 : std::clamp(num_in_avail, 0, 1), 0};
   if (num_in_frames_ == 0 || (output_batch_mgr_.Exhausted() && req.num_in == 0)) return ZOX_OK;
-  if (const int status = GetNumOutNext(output_set_mgr_, &output_batch_mgr_, dyn, eos, req.num_out)) {
+  const OutputBatchMgr* owed = NeedsNewSet(eos) ? nullptr : &output_batch_mgr_;
+  if (const int status = GetNumOutNext(output_set_mgr_, owed, dyn, eos, req.num_out)) {
     return ZOX_FAIL(status, "%s: Failed to get the number of outputs\n");
   }
   return ZOX_OK;
@@ -146,13 +147,18 @@ int PipelineSequential::CheckCounts(const InParams& in, const OutParams& out) co
   return ZOX_OK;
 }
 
+// A set whose first batch has failed waits for another input. If the stream ends instead, it gives way to the last set.
+bool PipelineSequential::NeedsNewSet(bool eos) const {
+  return output_batch_mgr_.Exhausted() || (eos && !output_batch_mgr_.ContinuesSet());
+}
+
 int PipelineSequential::StartSet(const InParams& in) {
-  // A set whose first batch has failed is still in place.
-  if (num_in_frames_ != 0 && output_batch_mgr_.Exhausted()) {
-    if (const int status = output_set_mgr_.NextSet(in.dyn_ctrls, in.eos)) {
+  if (num_in_frames_ != 0 && NeedsNewSet(in.eos)) {
+    OutputSetMgr next = output_set_mgr_;
+    if (const int status = next.NextSet(in.dyn_ctrls, in.eos)) {
       return FailProcess(status, "%s: Failed to update output set manager to the next set\n");
     }
-    ResetOutBatchMgr();
+    output_batch_mgr_ = next.GetOutputBatchMgr();
   }
   set_dyn_ctrls_ = in.dyn_ctrls;
   set_mc_config_params_ = in.mc_config_params;
@@ -274,6 +280,7 @@ int PipelineSequential::ProcessBatch(const InParams& in, const Frames& frames, c
 void PipelineSequential::FinishBatch() {
   output_batch_mgr_.NextBatch();
   if (output_batch_mgr_.Exhausted()) {
+    output_set_mgr_ = output_batch_mgr_.set_mgr();
     ++num_in_frames_;
     ++num_interp_intervals_;
   }

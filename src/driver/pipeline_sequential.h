@@ -33,7 +33,7 @@ class PipelineSequential final : public PipelineIntf {
   int GetInOutReqToSteadyState(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const override;
   int GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_avail, bool eos, InOutReq& req) const override;
   // A call with the wrong counts changes nothing. After a later failure the same batch is owed again; if it is the
-  // first of its set, the input is lost and the next call brings another in its place.
+  // first of its set, the input is lost and the next call brings another in its place, or ends the stream.
   int Process(const InParams& in, const OutParams& out, zod_driver_out_release_meta_t& release_meta) override;
 
  private:
@@ -62,6 +62,7 @@ class PipelineSequential final : public PipelineIntf {
 
   bool IsOpen() const { return driver_data_ != nullptr; }
   void ResetOutBatchMgr() { output_batch_mgr_ = output_set_mgr_.GetOutputBatchMgr(); }
+  bool NeedsNewSet(bool eos) const;
 
   // The steps of Process, in their order.
   int CheckCounts(const InParams& in, const OutParams& out) const;
@@ -92,8 +93,8 @@ class PipelineSequential final : public PipelineIntf {
   zod_driver_usecase_params_t usecase_{};  // as EffectiveUsecase gives it
   DriverData* driver_data_ = nullptr;      // these two are borrowed while a use case is open
   DriverModules* modules_ = nullptr;
-  OutputSetMgr output_set_mgr_;
-  OutputBatchMgr output_batch_mgr_;
+  OutputSetMgr output_set_mgr_;  // at the last set that is complete, so a failed call does not move the output clock
+  OutputBatchMgr output_batch_mgr_;  // over the current set
   // Inputs that are done with. Bit 0 is the element that takes the next one.
   uint32_t num_in_frames_ = 0;
   // Intervals in a row whose motion has been worked out. While it is 0, the algorithm and the optical flow know that

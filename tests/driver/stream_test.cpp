@@ -145,6 +145,25 @@ TEST_F(Stream, AfterAnEngineFailureNothingOfTheLostFrameIsUsed) {
   EXPECT_TRUE(rig.Pictures() == expected);
 }
 
+TEST_F(Stream, CanEndRightAfterAFailureAsIfTheLostFrameHadNotCome) {
+  const zod_dynamic_ctrls_t rates[] = {FixedRate(1), FixedRate(5), NominalRates(24, 60), NominalRates(60, 30)};
+  for (const zod_dynamic_ctrls_t& dyn : rates) {
+    for (const int frames : {1, 2}) {
+      rig.dyn = dyn;
+      ASSERT_EQ(rig.Convert(Frames(frames)), ZOX_OK);
+      const std::vector<Picture> expected = rig.Pictures();
+
+      rig.outputs.clear();
+      for (int i = 0; i < frames; ++i) ASSERT_EQ(rig.Feed(&clip[i]), ZOX_OK);
+      LogCapture log;
+      platform_fail("kovaOF_Run", 0, -1);
+      EXPECT_NE(rig.Feed(&clip[4]), ZOX_OK);
+      ASSERT_EQ(rig.Feed(nullptr), ZOX_OK) << log.Text();
+      EXPECT_TRUE(rig.Pictures() == expected) << dyn.nom_input_frame_rate << " frames/s, " << frames << " frames";
+    }
+  }
+}
+
 TEST_F(Stream, CopiesSurviveAnEngineThatDoesNotStart) {
   rig.out_frames[0] = MakeFrame(IMAGE_FMT_NV12, kWidth, kHeight, kWidth + 2);  // so the copy is not the engine's
   ASSERT_EQ(rig.Feed(&clip[0]), ZOX_OK);
