@@ -151,6 +151,7 @@ int Impl::GetScratchReq(const zod_driver_usecase_params_t& worst_case, zod_buf_p
 
 int Impl::SetScratch(const zod_driver_usecase_params_t& worst_case, const zod_buf_desc_t* bufs, int num_bufs) {
   if (usecase_active_) return ZOX_FAIL(ZOX_FAILED, "%s: Unable to set scratch while the usecase is active\n");
+  scratch_set_ = false;  // also if the old scratch comes back only in part
   if (const int status = UnsetScratch()) return status;
   if (const int status = TakeScratch(worst_case, bufs, num_bufs)) {
     UnsetScratch();  // the host may free what it has offered
@@ -170,6 +171,7 @@ int Impl::TakeScratch(const zod_driver_usecase_params_t& worst_case, const zod_b
                 num_bufs);
   }
   ScratchArena arena;
+  if (bufs[0].offset != 0) return fail(ZOX_FAILED, "%s: The scratch arena must not have an offset\n");
   if (const int status = arena.Init(reinterpret_cast<void*>(bufs[0].address), bufs[0].size, kArenaMinAlign)) {
     return fail(status, "%s: Failed to initialize scratch arena\n");
   }
