@@ -71,8 +71,8 @@ class OutputSetMgr {
 
  private:
   struct Set {
-    // Room for a copy of an input at either end.
-    std::array<InterpPoint, kMaxInterpPoints + 2> points{};
+    // Room for a copy of an input at either end, and for an output that has snapped to the next input.
+    std::array<InterpPoint, kMaxInterpPoints + 3> points{};
     int num_points = 0;
     bool input_copy_bypassed = false;
 
