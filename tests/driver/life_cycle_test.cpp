@@ -121,7 +121,9 @@ TEST_F(LifeCycle, AFailedOpenClosesEverything) {
       {"GetDataDesc: Unsupported pipeline mode 1", [](auto& u) { u.pipeline_mode = 1; }},
       {"Unable to configure the in_copy_image batch", [](auto& u) { u.in_width = u.out_width = 1024; }},
       {"Failed to open usecase for DownScalerOcra", [](auto&) { platform_fail("kovaInitScaledown", 0, -1); }},
+      {"Failed to open usecase for DownScalerOcra", [](auto&) { platform_fail("kovaStartSession", 0, -1); }},
       {"Failed to open usecase for OpticalFlowOcra", [](auto&) { platform_fail("kovaInitOF", 0, -1); }},
+      {"Failed to open usecase for OpticalFlowOcra", [](auto&) { platform_fail("kovaStartSession", 1, -1); }},
       {"Failed to open usecase for Fint", [](auto&) { platform_fail("hJorvfrcWrapper_AllocJorvfrc", 0, -1); }},
       {"Failed to open usecase for Mvr", [](auto&) { platform_fail("hJorvmvrWrapper_AllocJorvmvr", 0, -1); }},
   };
@@ -137,6 +139,7 @@ TEST_F(LifeCycle, AFailedOpenClosesEverything) {
     EXPECT_EQ(EnginesInUse(), 0u);
     EXPECT_EQ(rig.driver.Process({}, {}, rig.last_meta), ZOX_FAILED);
     EXPECT_TRUE(log.Contains("without an active usecase"));
+    EXPECT_EQ(rig.SetScratch(rig.scratch), ZOX_OK);  // which takes the old one back first
   }
 }
 

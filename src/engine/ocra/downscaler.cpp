@@ -57,7 +57,10 @@ class impl::Impl {
     if (const int32_t status = engine_->OpenUsecase(params)) {
       return ZOX_FAIL(status, "%s: Failed to open downscaler usecase\n");
     }
-    if (const int32_t status = session_.Start()) return ZOX_FAIL(status, "%s: Failed to start session\n");
+    if (const int32_t status = session_.Start()) {
+      engine_->CloseUsecase();  // or it would never let go of the caller's buffers
+      return ZOX_FAIL(status, "%s: Failed to start session\n");
+    }
     usecase_open_ = true;
     return ZOX_OK;
   }

@@ -163,7 +163,10 @@ class impl::Impl {
     if (const int32_t status = engine_->OpenUsecaseMain(params)) {
       return ZOX_FAIL(status, "%s: Failed to open underlying usecase\n");
     }
-    if (const int32_t status = StartSessions(__func__, "%s: Failed to stop the main session\n")) return status;
+    if (const int32_t status = StartSessions(__func__, "%s: Failed to stop the main session\n")) {
+      engine_->CloseUsecaseMain();
+      return status;
+    }
     usecase_open_ = true;
     usecase_ = params;
     return ZOX_OK;
