@@ -247,7 +247,8 @@ int GetInLinearImageFmtDesc(const ConfigurationContext& ctx, const FrameDesc& fr
   if (internal_ds || ctx.flexible) limits &= ctx.limits.downscaler;
   if (!internal_ds || ctx.flexible) limits &= ctx.limits.breldma_app;
   if (ctx.half_res || ctx.is_10bit) limits &= ctx.limits.optical_flow;
-  if ((ctx.half_res && !internal_ds) || ctx.flexible) limits &= ctx.limits.mvr;
+  // MVR reads these very frames when it refines without overlap, which a forced half resolution may ask for.
+  if ((ctx.half_res && !internal_ds) || ctx.usecase.force_half_res || ctx.flexible) limits &= ctx.limits.mvr;
   return ResolveImageFmtDesc(limits, {.variants = ctx.flexible, .square = worst}, frame, out);
 }
 

@@ -113,6 +113,23 @@ TEST(FintRoute, ServesTheOptionsOfTheMotionStages) {
   }
 }
 
+TEST(FintRoute, RefinesOnTheDownscaledFramesThemselves) {
+  zod_driver_usecase_params_t usecase = Usecase(IMAGE_FMT_NV12, 768, 512);  // half of it is no stride that MVR takes
+  usecase.force_half_res = 1;
+  Rig rig(usecase);
+  McConfig without_overlap;
+  rig.complete_input = [&](InParams& in) {
+    without_overlap = *in.mc_config;
+    without_overlap.ref8.EN_MVR_FULLRES_NO_OVERLAP = 1;
+    in.mc_config = &without_overlap;
+  };
+  ASSERT_EQ(rig.Open(), ZOX_OK);
+  const test::Scene scene = test::Pan(16, -8);
+  const std::vector<Picture> clip = Clip(scene, 2, 768, 512);
+  ASSERT_EQ(rig.Convert(clip), ZOX_OK);
+  ExpectTrueToTheScene(rig, scene, clip);
+}
+
 TEST(FintRoute, AFullSearchNeedsNoOpticalFlow) {
   zod_driver_usecase_params_t usecase = Usecase(IMAGE_FMT_NV12, 384, 256);
   usecase.full_search_me_en = 1;
