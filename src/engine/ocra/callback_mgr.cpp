@@ -29,7 +29,8 @@ int32_t CallbackMgr::WaitForCallbacks() {
     Slot& slot = slots_[id];
     if (!slot.pending) continue;
     ZOX_TRACE("%s: Waiting for KOVA callback id %d\n", id);
-    if (const int ret = slot.semaphore.Down()) {
+    // Giving up would leave the library a pointer to this slot.
+    while (const int ret = slot.semaphore.Down()) {
       ZOX_LOG(ZOX_LOG_FATAL, "%s: Failed to down semaphore, ret: %d\n", __func__, ret);
     }
     if (slot.completion.error) status = ZOX_FAIL(ZOX_FAILED, "%s: Error in KOVA callback for command id %d\n", id);

@@ -230,6 +230,17 @@ TEST_F(OpticalFlowTest, WaitsForItsCommandsAlsoWhenItGivesUp) {
   EXPECT_THAT(run.get(), testing::Pair(1, 2));
 }
 
+TEST_F(OpticalFlowTest, WaitsAgainWhenAWaitFails) {
+  Rig rig;
+  ASSERT_EQ(rig.Open(), 0);
+  const uint32_t waits_before = platform_calls("mosk_sem_down");
+  platform_fail("mosk_sem_down", 5, 7);
+  EXPECT_EQ(rig.CountCommands(0, false), 6u);
+  EXPECT_EQ(platform_calls("mosk_sem_down") - waits_before, 7u);
+  EXPECT_EQ(TakeMessages(log_), Messages{"Failed to down semaphore, ret: 7"});
+  rig.ExpectPan();
+}
+
 TEST_F(OpticalFlowTest, FailsOnAnOutputThatIsTooSmallForTheRecords) {
   Rig rig;
   const Buffer empty(4096, kUnwritten);
