@@ -100,6 +100,7 @@ void platform_on_reset(void (*restore)());
 
 // ---- mosk ----
 // Events: PlatformCacheClean, and the mosk_thread_attr_t of every thread that is created.
+// A mosk_thread_join that is made to fail still does its work, or the thread would run on in memory that is freed.
 
 struct PlatformCacheClean {
   uintptr_t address;

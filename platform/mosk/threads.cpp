@@ -111,7 +111,7 @@ int mosk_thread_create(uint32_t* id, const mosk_thread_attr_t* attr, void (*entr
 }
 
 int mosk_thread_join(uint32_t id, int* status) {
-  if (auto forced = platform_enter(__func__)) return *forced;
+  const std::optional<int32_t> forced = platform_enter(__func__);
   if (id == own_id) return EDEADLK;
   const std::optional<pthread_t> native = ClaimForJoin(id);
   if (!native) return ESRCH;
@@ -120,7 +120,7 @@ int mosk_thread_join(uint32_t id, int* status) {
   if (const int error = pthread_join(*native, &exit_value)) return error;
   Forget(id);
   if (status != nullptr) *status = static_cast<int>(reinterpret_cast<intptr_t>(exit_value));
-  return 0;
+  return forced.value_or(0);
 }
 
 void mosk_thread_exit(int status) {

@@ -87,6 +87,16 @@ TEST_F(ThreadGroup, SlicesItsOwnStackBlockAndJoinsEveryWorker) {
   EXPECT_EQ(platform_calls("mosk_thread_join"), kThreads);
 }
 
+TEST_F(ThreadGroup, NoWorkerOutlivesAJoinThatFails) {
+  uint32_t first_worker = 0;
+  ASSERT_EQ(Start(), 0);
+  const zox_thread_job_t job = {[](void* id) { *static_cast<uint32_t*>(id) = mosk_thread_get_id(); }, &first_worker};
+  ASSERT_EQ(zox_thread_group_execute(&group_, &job, 1, ZOX_THREAD_GROUP_WAIT), 0);
+  platform_fail("mosk_thread_join", 0, -1);
+  zox_thread_group_destroy(&group_);
+  EXPECT_NE(mosk_thread_join(first_worker, nullptr), 0);  // nobody is left to join
+}
+
 TEST_F(ThreadGroup, AFailedInitLeavesNoThreadRunning) {
   EXPECT_EQ(zox_thread_group_init(&group_, &attr_, 2), 1);
   attr_.attrs[3].stack_size = 1004;
