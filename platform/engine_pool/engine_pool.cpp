@@ -74,6 +74,8 @@ class Pool {
     } catch (const std::exception&) {
       // No more threads to be had. Callers work on their own jobs, so any number of workers will do.
     }
+    // Starting a thread allocates, which must not reach into a later run.
+    job_done_.Await([this] { return started_ == workers_.size(); });
   }
 
   ~Pool() {
@@ -119,6 +121,8 @@ class Pool {
   }
 
   void Serve(int number) {
+    ++started_;
+    job_done_.Notify();
     const auto has_work = [&] {
       return number < thread_limit_ &&
              std::any_of(jobs_.begin(), jobs_.end(), [](const Job& job) { return job.unclaimed > 0; });
@@ -134,6 +138,7 @@ class Pool {
   Signal work_posted_;
   Signal job_done_;
   std::atomic<int> thread_limit_{INT_MAX};
+  std::atomic<size_t> started_{0};
   std::atomic<bool> stopping_{false};
   std::vector<std::thread> workers_;
 };
