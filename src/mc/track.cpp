@@ -22,8 +22,8 @@ constexpr int kDeviationCap = 32;  // a neighbour that is farther off is another
 // In sixteenths:
 constexpr int kDeviationPrice = 8;  // of a quarter pixel's distance from one neighbour
 constexpr int kStepHandicap = 18;
-constexpr int kDoubtPerGreyLevel = 10;
-constexpr int kDoubtOfNoGain = 6;  // of the full weight, when the motion matches no better than none
+constexpr int kDoubtPerGreyLevel = 12;
+constexpr int kDoubtOfNoGain = 8;  // of the full weight, when the motion matches no better than none
 constexpr int kBendShare = 12;
 
 // Stores what decide(matcher, row, col) makes of each block of the rows.
