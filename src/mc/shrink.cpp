@@ -48,6 +48,17 @@ SEBU_CLONES void HalveRow(const uint8_t* __restrict upper, const uint8_t* __rest
   }
 }
 
+// The mean of 4x4 pixels: what the low-resolution optical flow asks for with every frame.
+SEBU_CLONES void QuarterRow(const uint8_t* __restrict from, ptrdiff_t stride, uint8_t* __restrict to, int count) {
+  for (int x = 0; x < count; ++x) {
+    uint16_t sum = 8;
+    for (int y = 0; y < 4; ++y) {
+      for (int i = 0; i < 4; ++i) sum += from[y * stride + 4 * x + i];
+    }
+    to[x] = static_cast<uint8_t>(sum >> 4);
+  }
+}
+
 }  // namespace
 
 void Halve(Plane<const uint8_t> from, Plane<uint8_t> to, RowRange rows) {
@@ -56,6 +67,10 @@ void Halve(Plane<const uint8_t> from, Plane<uint8_t> to, RowRange rows) {
 
 void Shrink(Plane<const uint8_t> from, Plane<uint8_t> to, ShrinkFilter filter, RowRange rows) {
   if (from.cols == 2 * to.cols && from.rows == 2 * to.rows) return Halve(from, to, rows);
+  if (from.cols == 4 * to.cols && from.rows == 4 * to.rows && filter == ShrinkFilter::kArea) {
+    for (int y = rows.begin; y < rows.end; ++y) QuarterRow(from.Row(4 * y), from.stride, to.Row(y), to.cols);
+    return;
+  }
   assert(from.cols <= to.cols * kMaxShrinkFactor && from.rows <= to.rows * kMaxShrinkFactor);
 
   // In strips, so that the taps of a column are worked out once for all rows.

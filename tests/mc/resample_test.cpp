@@ -26,7 +26,7 @@ TEST(Shrink, GivesTheMeanOfTheAreaOrOfThePixelAtItsCentre) {
   test::Random(1).Fill(pixels.data(), pixels.size());
   const mc::Plane<const uint8_t> from = {pixels.data(), kCols, kRows, kCols};
 
-  for (const auto& [cols, rows] : {std::pair{360, 24}, {720, 48}, {719, 47}, {480, 32}, {277, 7}, {90, 6}}) {
+  for (const auto& [cols, rows] : {std::pair{360, 24}, {180, 12}, {720, 48}, {719, 47}, {480, 32}, {277, 7}, {90, 6}}) {
     for (const auto filter : {mc::ShrinkFilter::kArea, mc::ShrinkFilter::kBilinear}) {
       const test::Buffer result(cols * rows);
       mc::Shrink(from, {result.data(), cols, rows, cols}, filter, {0, rows});
@@ -56,11 +56,14 @@ TEST(SubPixelView, FindsEveryQuarterPlaceInEachChannel) {
       memory[i].resize(kStride * (kRows + 2 * kMargin.rows));
       planes[i] = {&memory[i][kMargin.rows * kStride + kMargin.cols], kStride, kRows, kCols};
     }
-    const auto value = [](int quarter_x, int quarter_y, int channel) { return 64 * quarter_x + 640 * quarter_y + 8192 * channel; };
+    const auto value = [](int quarter_x, int quarter_y, int channel) {
+      return 64 * quarter_x + 640 * quarter_y + 8192 * channel;
+    };
     for (int y = 0; y < kRows; ++y) {
       for (int x = 0; x < kCols; ++x) planes[mc::kWhole].At(y, x) = value(x / channels * 4, y * 4, x % channels);
     }
-    (channels == 1 ? mc::RepeatEdges<1, uint16_t> : mc::RepeatEdges<2, uint16_t>)(planes[mc::kWhole], {0, kRows}, kMargin);
+    (channels == 1 ? mc::RepeatEdges<1, uint16_t> : mc::RepeatEdges<2, uint16_t>)(planes[mc::kWhole], {0, kRows},
+                                                                                  kMargin);
     mc::FillHalfPixels(planes, channels, {0, kRows});
 
     const mc::SubPixelView<uint16_t> view(planes, channels);
@@ -73,7 +76,8 @@ TEST(SubPixelView, FindsEveryQuarterPlaceInEachChannel) {
         EXPECT_EQ(sample(x, y, channel), value(x, y, channel));
         for (int corner : {0, 15 * kStride + 16 - channels}) {
           EXPECT_EQ(sample(x - 9000, y - 9000, corner + channel), value(0, 0, channel));
-          EXPECT_EQ(sample(x + 9000, y + 9000, corner + channel), value(4 * (kCols / channels - 1), 4 * (kRows - 1), channel));
+          EXPECT_EQ(sample(x + 9000, y + 9000, corner + channel),
+                    value(4 * (kCols / channels - 1), 4 * (kRows - 1), channel));
         }
       }
     }
