@@ -34,6 +34,11 @@ class BlockMatcher {
   SEBU_INLINE int operator()(Vec v) const {
     const Path corners = WindowCorners(v);
     const Tap<uint8_t> a = Previous(corners.to_previous), b = Next(corners.to_next);
+    const ptrdiff_t stride = Stride(), line = x_ / kQuartersPerBlock & 7;
+    for (ptrdiff_t offset : {line * stride, (line + 8) * stride}) {
+      a.FetchAhead(offset);
+      b.FetchAhead(offset);
+    }
     const Sums sums = a.first == a.second && b.first == b.second ? Compare<false>(a, b) : Compare<true>(a, b);
     return (sums.window + 4 * sums.core) / 2;
   }
@@ -44,7 +49,8 @@ class BlockMatcher {
     const auto sum = [&](Tap<uint8_t> tap) {
       const ptrdiff_t stride = Stride();
       __m128i sums = _mm_setzero_si128();
-      for (int y = 0; y < kWindow; ++y) sums = _mm_add_epi32(sums, _mm_sad_epu8(Row<false>(tap, y * stride), __m128i{}));
+      for (int y = 0; y < kWindow; ++y)
+        sums = _mm_add_epi32(sums, _mm_sad_epu8(Row<false>(tap, y * stride), __m128i{}));
       return sebu::SumOfHalves(sums);
     };
     return std::abs(sum(Previous(corners.to_previous)) - sum(Next(corners.to_next)));

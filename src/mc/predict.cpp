@@ -62,16 +62,6 @@ SEBU_INLINE void CopyMean(const uint16_t* a, const uint16_t* b, Rounding, uint16
   for (int x = 0; x < kWindow; ++x) to[x] = static_cast<uint16_t>((a[x] + b[x] + 1) >> 1);
 }
 
-// A block that leaves one frame by more than two pixels more than the other comes from the other alone.
-int NextWeightAtEdges(const BlockPlan& block, int row, int col, int rows, int cols) {
-  const auto outside = [&](Vec offset) {
-    const int x = col * 4 * kBlock + offset.x, y = row * 4 * kBlock + offset.y;
-    return std::max({0, -x, -y, x - (cols - 1) * 4 * kBlock, y - (rows - 1) * 4 * kBlock});
-  };
-  const int previous_worse_by = outside(block.path.to_previous) - outside(block.path.to_next);
-  return previous_worse_by > 8 ? kFullWeight : previous_worse_by < -8 ? 0 : block.next_weight;
-}
-
 // Gathers the half windows that block row `row` has in the strip, for the blocks of a piece and one more on each side.
 // Blocks beyond the field repeat the nearest one.
 template <class Geo, class Sample>
@@ -81,10 +71,12 @@ void GatherRow(const Canvas<Sample>& canvas, Plane<const BlockPlan> plan, int st
   for (int col = first_col - 1; col <= end_col; ++col) {
     const BlockPlan& block = plan.At(std::clamp(row, 0, plan.rows - 1), std::clamp(col, 0, plan.cols - 1));
     const int start = kLead + (col - first_col) * kBlock - kRim;
-    const auto gather = [&](const SubPixelView<Sample>& frame, Vec offset, Rounding rounding, int weight, Layer<Sample>& layer) {
+    const auto gather = [&](const SubPixelView<Sample>& frame, Vec offset, Rounding rounding, int weight,
+                            Layer<Sample>& layer) {
       const Tap<Sample> tap = frame.At(col * kQuarters - kQuarters / 2 + Geo::Scaled(offset.x),
                                        strip * kQuarters - kQuarters / 2 + Geo::Scaled(offset.y));
       const ptrdiff_t stride = sebu::Afresh(frame.stride());
+      tap.FetchAhead((col & (Geo::kBlockPixels - 1)) * stride);
       for (int y = 0; y < Geo::kBlockPixels; ++y) {
         CopyMean(tap.first + y * stride, tap.second + y * stride, rounding, &layer.lines[y][start]);
       }
@@ -97,7 +89,7 @@ void GatherRow(const Canvas<Sample>& canvas, Plane<const BlockPlan> plan, int st
 #pragma GCC unroll 1
       for (int x = 0; x < kWindow; ++x) layer.weights[start + x] = static_cast<uint16_t>(kRamp[x] * share);
     };
-    const int next_weight = NextWeightAtEdges(block, row, col, plan.rows, plan.cols);
+    const int next_weight = block.next_weight;
     gather(canvas.previous, block.path.to_previous, Rounding::kUp, kFullWeight - next_weight, layers.previous[col & 1]);
     gather(canvas.next, block.path.to_next, Rounding::kDown, next_weight, layers.next[col & 1]);
   }
@@ -120,7 +112,8 @@ SEBU_INLINE uint16_t Weigh(uint16_t value, uint16_t weight) {
 template <class Sample>
 SEBU_INLINE Sample FromHighBits(uint16_t sum) {
   constexpr int kLostInWeighing = 4;  // each product is rounded down
-  return sizeof(Sample) == 1 ? static_cast<uint16_t>(sum + 128 + kLostInWeighing) >> 8 : (sum + 32 + kLostInWeighing) & 0xFFC0;
+  return sizeof(Sample) == 1 ? static_cast<uint16_t>(sum + 128 + kLostInWeighing) >> 8
+                             : (sum + 32 + kLostInWeighing) & 0xFFC0;
 }
 
 template <class Sample>

@@ -29,6 +29,14 @@ template <class Sample>
 struct Tap {
   const Sample* first;
   const Sample* second;
+
+  // A row of blocks reads too many lines at once for the processor to foresee. Eight blocks share a cache line of
+  // bytes, so it is enough that each asks for one line in eight of those that its right neighbours will need.
+  SEBU_INLINE void FetchAhead(ptrdiff_t line_offset) const {
+    constexpr int kAhead = 128;
+    __builtin_prefetch(first + line_offset + kAhead);
+    __builtin_prefetch(second + line_offset + kAhead);
+  }
 };
 
 template <class Sample>

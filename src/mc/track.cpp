@@ -78,6 +78,16 @@ class Tried {
   int count_ = 1;
 };
 
+// A block that leaves one frame by more than two pixels more than the other comes from the other alone.
+int NextWeightAtEdges(const BlockPlan& block, int row, int col, int rows, int cols) {
+  const auto outside = [&](Vec offset) {
+    const int x = col * kQuartersPerBlock + offset.x, y = row * kQuartersPerBlock + offset.y;
+    return std::max({0, -x, -y, x - (cols - 1) * kQuartersPerBlock, y - (rows - 1) * kQuartersPerBlock});
+  };
+  const int previous_worse_by = outside(block.path.to_previous) - outside(block.path.to_next);
+  return previous_worse_by > 8 ? kFullWeight : previous_worse_by < -8 ? 0 : block.next_weight;
+}
+
 int16_t Median3(int16_t a, int16_t b, int16_t c) { return std::max(std::min(a, b), std::min(std::max(a, b), c)); }
 
 // The median of 3x3 vectors, x and y apart, for `count` blocks of a row.
@@ -303,7 +313,9 @@ void MeasureChanges(Plane<const Vec> vectors, Plane<const Vec> earlier, int elap
     for (int col = 0; col < plan.cols; ++col) {
       const Vec bend = {bend_of(medians[col].x), bend_of(medians[col].y)};
       const Path straight = Path::Along(vectors.At(row, col), phase);
-      plan.At(row, col).path = {straight.to_previous + bend, straight.to_next + bend};
+      BlockPlan& block = plan.At(row, col);
+      block.path = {straight.to_previous + bend, straight.to_next + bend};
+      block.next_weight = static_cast<uint8_t>(NextWeightAtEdges(block, row, col, plan.rows, plan.cols));
     }
   }
 }

@@ -80,7 +80,7 @@ void JudgeVectors(const Tracking& tracking, int fade, int trust, MatchField fiel
 // `earlier` holds the vectors of a moment `elapsed` / 256 intervals before this one.
 void MeasureChanges(Plane<const Vec> vectors, Plane<const Vec> earlier, int elapsed, Plane<Vec> changes, RowRange rows);
 
-// `changes` may be empty: then the paths stay straight.
+// `changes` may be empty: then the paths stay straight. Corrects the plan's weights where a path leaves a frame.
 void PlanPaths(int phase, Plane<const Vec> vectors, Plane<const Vec> changes, Plane<BlockPlan> plan, RowRange rows);
 
 }  // namespace mc
