@@ -86,32 +86,6 @@ SEBU_INLINE int WindowStart(const Search& search, int block) {
   return search.pitch * block - (search.window - search.pitch) / 2;
 }
 
-SEBU_INLINE Mv BestCoarseVector(const Search& search, int row, int col) {
-  const Plane<const Mv> field = search.coarse;
-  const Mv own = field.At(row, col);
-  const int top = WindowStart(search, row);
-  const int left = WindowStart(search, col);
-  if (!WindowSearch::Fits(search.block_frame, top, left, search.window)) return own;
-
-  WindowSearch window(search.block_frame, search.search_frame, top, left, search.window);
-  const int deviation_scale = search.coarse_verdicts.Passed(row, col) ? search.costs.deviation_scale : 0;
-  int unbeatable = kNoVector;
-  for (int position = 0; position < static_cast<int>(std::size(kCoarseOffsets)); ++position) {
-    const int from_row = row + kCoarseOffsets[position].dy;
-    const int from_col = col + kCoarseOffsets[position].dx;
-    if (!field.Contains(from_row, from_col)) continue;
-    const Mv vector = field.At(from_row, from_col);
-    if (Packed(vector) == unbeatable) continue;
-    if (search.coarse_verdicts.Passed(from_row, from_col)) unbeatable = Packed(vector);
-    const int cost = OwnCost(field, search.coarse_verdicts, from_row, from_col, search.costs) +
-                     DistanceCost(vector, own, deviation_scale);
-    window.Try(Shrunk(vector, kQuarterSizeShift), cost, position);
-  }
-  if (!window.found()) return own;
-  const Offset winner = kCoarseOffsets[window.best_position()];
-  return field.At(row + winner.dy, col + winner.dx);
-}
-
 using Candidate = FineRefiner::Candidate;
 using Neighbourhood = FineRefiner::Neighbourhood;
 
@@ -232,9 +206,33 @@ int CandidateCost(Plane<const Mv> field, const Verdicts& verdicts, int row, int 
          DistanceCost(field.At(row, col), reference, reference_passed ? costs.deviation_scale : 0);
 }
 
-Mv RefineCoarseBlock(const Search& search, int row, int col) { return BestCoarseVector(search, row, col); }
+Mv RefineCoarseBlock(const Search& search, int row, int col) {
+  const Plane<const Mv> field = search.coarse;
+  const Mv own = field.At(row, col);
+  const int top = WindowStart(search, row);
+  const int left = WindowStart(search, col);
+  if (!WindowSearch::Fits(search.block_frame, top, left, search.window)) return own;
 
-SEBU_CLONES void RefineCoarse(const Search& search, RowRange rows, Plane<Mv> refined) {
+  WindowSearch window(search.block_frame, search.search_frame, top, left, search.window);
+  const int deviation_scale = search.coarse_verdicts.Passed(row, col) ? search.costs.deviation_scale : 0;
+  int unbeatable = kNoVector;
+  for (int position = 0; position < static_cast<int>(std::size(kCoarseOffsets)); ++position) {
+    const int from_row = row + kCoarseOffsets[position].dy;
+    const int from_col = col + kCoarseOffsets[position].dx;
+    if (!field.Contains(from_row, from_col)) continue;
+    const Mv vector = field.At(from_row, from_col);
+    if (Packed(vector) == unbeatable) continue;
+    if (search.coarse_verdicts.Passed(from_row, from_col)) unbeatable = Packed(vector);
+    const int cost = OwnCost(field, search.coarse_verdicts, from_row, from_col, search.costs) +
+                     DistanceCost(vector, own, deviation_scale);
+    window.Try(Shrunk(vector, kQuarterSizeShift), cost, position);
+  }
+  if (!window.found()) return own;
+  const Offset winner = kCoarseOffsets[window.best_position()];
+  return field.At(row + winner.dy, col + winner.dx);
+}
+
+void RefineCoarse(const Search& search, RowRange rows, Plane<Mv> refined) {
   for (int row = rows.begin; row < rows.end; ++row) {
     for (int col = 0; col < search.coarse.cols; ++col) refined.At(row, col) = RefineCoarseBlock(search, row, col);
   }
