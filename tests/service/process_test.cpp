@@ -61,7 +61,7 @@ TEST_F(Process, RefusedBuffersLeaveTheStreamAlone) {
   short_input.inputs[0].size -= 1;
   Call short_output = CallWith({2});
   short_output.outputs[1].size -= 1;
-  std::pair<Call, const char*> cases[] = {
+  const std::pair<Call, const char*> cases[] = {
       {short_input, "Process: Unable to retrieve input images from kolo\n"},
       {short_output, "Process: Unable to retrieve output images from kolo\n"},
       {CallWith({0, 1, 2}), "PreProcessImpl: Provided input buffers do not meet driver requirements\n"},
@@ -69,11 +69,7 @@ TEST_F(Process, RefusedBuffersLeaveTheStreamAlone) {
       {CallWith({2}, 1), "PreProcessImpl: Provided output buffers do not meet driver requirements\n"},
   };
   ExpectStreamSurvives([&] {
-    for (auto& [call, message] : cases) {
-      log.Clear();
-      EXPECT_EQ(call.Run(session), KOLO_FAILED);
-      EXPECT_TRUE(log.Contains(message)) << log.Text();
-    }
+    for (const auto& [call, message] : cases) ExpectRefusal(call, message);
   });
 }
 
@@ -138,8 +134,7 @@ TEST_F(Process, RefusesASmallBufferForALayoutWhoseSizeWrapsIn32Bits) {
   ASSERT_EQ(session.Open(huge), KOLO_OK);
   const test::Buffer memory(65536);
   const HostBufRef buffer = {memory.data(), 65536};
-  EXPECT_EQ((Call{{buffer, buffer}, {buffer, buffer}}).Run(session), KOLO_FAILED);
-  EXPECT_TRUE(log.Contains("Process: Unable to retrieve input images from kolo\n"));
+  ExpectRefusal({{buffer, buffer}, {buffer, buffer}}, "Process: Unable to retrieve input images from kolo\n");
 }
 
 TEST_F(Process, FlagsTheMetadataThatEachInputNeeds) {
@@ -208,13 +203,10 @@ TEST_F(HostMotion, IsRefusedWhenABufferIsMissingOrWrong) {
   for (const auto& [buffer, message] : cases) {
     Call call = start;
     call.metadata[6] = buffer;
-    log.Clear();
-    EXPECT_EQ(call.Run(session), KOLO_FAILED);
-    EXPECT_TRUE(log.Contains(message)) << log.Text();
+    ExpectRefusal(call, message);
   }
   start.metadata.pop_back();
-  EXPECT_EQ(start.Run(session), KOLO_FAILED);
-  EXPECT_TRUE(log.Contains("low-res backward MBI at index 8, meta array of size 8 is too short\n"));
+  ExpectRefusal(start, "low-res backward MBI at index 8, meta array of size 8 is too short\n");
 }
 
 // The first two inputs, each with a copy at half size.
@@ -228,12 +220,6 @@ class HostDownscale : public ServiceTest {
       halves.emplace_back(half_port, test::Draw(half_scene, time, kWidth, kHeight));
       start.metadata[time * KOLO_NUM_META_KINDS + KOLO_META_DOWNSCALED_FRAME] = halves.back().ref();
     }
-  }
-
-  void ExpectRefusal(Call call, const char* message) {
-    log.Clear();
-    EXPECT_EQ(call.Run(session), KOLO_FAILED);
-    EXPECT_TRUE(log.Contains(message)) << log.Text();
   }
 
   const HostPortDesc half_port = host::Nv12Port(kWidth, kHeight);

@@ -88,6 +88,12 @@ class ServiceTest : public testing::Test {
     return call;
   }
 
+  void ExpectRefusal(Call call, const char* message) {
+    log.Clear();
+    EXPECT_EQ(call.Run(session), KOLO_FAILED);
+    EXPECT_TRUE(log.Contains(message)) << log.Text();
+  }
+
   HostBufReq Requirement(uint32_t max = 0) const {
     HostBufReq req{};
     EXPECT_EQ(kolo_svc_get_inout_bufs_req_zod(session.context(), &session.controls, max, &req), KOLO_OK);

@@ -166,8 +166,7 @@ TEST_F(Stream, StartsAnewAfterAResetOrWithASecondInput) {
 
 TEST_F(Stream, ThatHasNotBegunCannotEnd) {
   Open();
-  EXPECT_EQ(CallWith({}).Run(session), KOLO_FAILED);
-  EXPECT_TRUE(log.Contains("ProcessImpl: Internal error: Exceeded maximum allowed number of loop iterations\n"));
+  ExpectRefusal(CallWith({}), "ProcessImpl: Internal error: Exceeded maximum allowed number of loop iterations\n");
   EXPECT_EQ(Convert(2).size(), 3u);
 }
 
