@@ -238,7 +238,7 @@ int32_t Level::Submit(const Run& run, CallbackMgr& callbacks) {
 OcraImpl::OcraImpl(ocra::Session& main, ocra::Session& low_res)
     : main_(kMainLevel, main), low_res_(kLowResLevel, low_res) {}
 
-// The front counts as closed when a session would not start, though the instances are open.
+// A front that is destroyed while a session will not stop has left the instances open.
 OcraImpl::~OcraImpl() { CloseUsecaseMain(); }
 
 int32_t OcraImpl::Init() {
