@@ -121,7 +121,8 @@ void HeldPlane<Sample>::FillHalfPixels(mc::RowRange rows) {
 
 template <class Sample>
 mc::HalfPixelPlanes<Sample> HeldPlane<Sample>::Planes() const {
-  return {planes_.view(mc::kWhole), planes_.view(mc::kHalfRight), planes_.view(mc::kHalfDown), planes_.view(mc::kHalfBoth)};
+  return {planes_.view(mc::kWhole), planes_.view(mc::kHalfRight), planes_.view(mc::kHalfDown),
+          planes_.view(mc::kHalfBoth)};
 }
 
 template <class Sample>
