@@ -21,8 +21,7 @@ constexpr uint32_t kDownScaleLeadingWord = 3;
 // As ZOX_FAIL, for the steps of Process: they report under its name.
 template <typename... Values>
 int FailProcess(int status, const char* format, Values... values) {
-  ZOX_LOG(ZOX_LOG_ERROR, format, "Process", values...);
-  return status;
+  return ZOX_FAIL_AS("Process", status, format, values...);
 }
 
 // The end of the stream counts as an input.

@@ -11,9 +11,6 @@ using namespace zod::service;
 using zod::driver::synchronous::InOutReq;
 using zod::driver::synchronous::OutParams;
 
-// An error under the name of the operation that the reporting function is a piece of.
-#define FAIL_AS(reporter, status, format) (ZOX_LOG(ZOX_LOG_ERROR, format, reporter), (status))
-
 namespace {
 
 // A call that needs this many steps of the driver is taken to be stuck.
@@ -80,7 +77,7 @@ int ZodServiceContext::GetStepReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req)
 int ZodServiceContext::GetDriverInOutReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const {
   int status = GetStepReq(dyn, req);
   if (status == ZOX_OK && is_reset_) status = driver_.GetInOutReqToSteadyState(dyn, req);
-  if (status != ZOX_OK) return FAIL_AS("GetInOutReq", status, "%s: Unable to retrieve inout buffer requirements\n");
+  if (status != ZOX_OK) return ZOX_FAIL_AS("GetInOutReq", status, "%s: Unable to retrieve inout buffer requirements\n");
   return ZOX_OK;
 }
 
@@ -135,20 +132,20 @@ int ZodServiceContext::AdaptReqToNewStream(int num_inputs, HostBufReq& call_req)
 int ZodServiceContext::GetHostFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group,
                                      const HostFrameGroup& out_group, HostBufReq call_req, HostFrames& frames) {
   if (const int status = GetImagesFromKolo(in_group, in_fmt_desc_, frames.inputs)) {
-    return FAIL_AS("Process", status, "%s: Unable to retrieve input images from kolo\n");
+    return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve input images from kolo\n");
   }
   if (const int status = AdaptReqToNewStream(frames.inputs.size(), call_req)) {
-    return FAIL_AS("Process", status, "%s: Unable to get in/out requirements\n");
+    return ZOX_FAIL_AS("Process", status, "%s: Unable to get in/out requirements\n");
   }
   const int num_inputs = std::min(frames.inputs.size(), call_req.num_in);
   if (const int status = InitMbiSetList(in_group, usecase_, call_req, num_inputs, frames.mbi_sets)) {
-    return FAIL_AS("Process", status, "%s: Unable to retrieve input mbi sets from kolo\n");
+    return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve input mbi sets from kolo\n");
   }
   if (usecase_.ext_ds_en) {
     if (const int status = GetExtDsFrames(dyn, in_group, call_req, num_inputs, frames.ext_ds)) return status;
   }
   if (const int status = GetImagesFromKolo(out_group, out_fmt_desc_, frames.outputs)) {
-    return FAIL_AS("Process", status, "%s: Unable to retrieve output images from kolo\n");
+    return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve output images from kolo\n");
   }
   return ZOX_OK;
 }
@@ -157,13 +154,13 @@ int ZodServiceContext::GetExtDsFrames(const HostDynCtrls& dyn, const HostFrameGr
                                       const HostBufReq& call_req, int num_inputs, ImageList& list) {
   const bool fixed = host_opts_.ext_ds_fmt_desc.has_value();
   if (dyn.valid && UpdateImageFmtDescExtDs(usecase_, dyn, fixed, ext_ds_fmt_desc_) != ZOX_OK) {
-    return FAIL_AS("Process", ZOX_FAILED, "%s: Failed to update external downscale image format descriptor\n");
+    return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: Failed to update external downscale image format descriptor\n");
   }
   if (!ext_ds_fmt_desc_) {
-    return FAIL_AS("Process", ZOX_FAILED, "%s: External downscale image format descriptor is unset\n");
+    return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: External downscale image format descriptor is unset\n");
   }
   if (const int status = InitExtDsImageList(in_group, *ext_ds_fmt_desc_, call_req, num_inputs, list)) {
-    return FAIL_AS("Process", status, "%s: Unable to retrieve input external downscale images from kolo\n");
+    return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve input external downscale images from kolo\n");
   }
   return ZOX_OK;
 }
@@ -171,9 +168,9 @@ int ZodServiceContext::GetExtDsFrames(const HostDynCtrls& dyn, const HostFrameGr
 int ZodServiceContext::ProcessLoop(HostFrames& frames, ProcessResult& result) {
   ZOX_LOG(ZOX_LOG_LOW, "%s: Available buffers in:%d in_mbi:%d out:%d\n", "Process", frames.inputs.size(),
           frames.mbi_sets.size, frames.outputs.size());
-  if (const int status = PreProcessImpl(frames)) return FAIL_AS("Process", status, "%s: PreProcessImpl failed\n");
-  if (const int status = ProcessImpl(frames, result)) return FAIL_AS("Process", status, "%s: ProcessImpl failed\n");
-  if (const int status = PostProcessImpl(result)) return FAIL_AS("Process", status, "%s: PostProcessImpl failed\n");
+  if (const int status = PreProcessImpl(frames)) return ZOX_FAIL_AS("Process", status, "%s: PreProcessImpl failed\n");
+  if (const int status = ProcessImpl(frames, result)) return ZOX_FAIL_AS("Process", status, "%s: ProcessImpl failed\n");
+  if (const int status = PostProcessImpl(result)) return ZOX_FAIL_AS("Process", status, "%s: PostProcessImpl failed\n");
   return ZOX_OK;
 }
 
@@ -215,7 +212,7 @@ int ZodServiceContext::ProcessImpl(HostFrames& frames, ProcessResult& result) {
   InOutReq req;
   const auto update_req = [&] {
     if (const int status = GetStepReq(dyn_ctrls_, req)) {
-      return FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req\n");
+      return ZOX_FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req\n");
     }
     LogInOutReq("Process Requirement", req);
     return ZOX_OK;
@@ -251,19 +248,19 @@ int ZodServiceContext::RunStep(InOutReq req, HostFrames& frames, Cursor& cursor,
     ZOX_LOG(ZOX_LOG_HIGH, "%s: Eos detected\n", "ProcessImpl");
     eos_triggered_ = true;
     if (const int status = driver_.GetInOutReq(dyn_ctrls_, 1, true, req)) {
-      return FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req after setting EOS\n");
+      return ZOX_FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req after setting EOS\n");
     }
   }
 
   const InParams in = TakeInput(req, frames, cursor);
   if (cursor.output + req.num_out > frames.outputs.size()) {
-    return FAIL_AS("ProcessImpl", ZOX_FAILED, "%s: Internal error: output index exceeds number of output images\n");
+    return ZOX_FAIL_AS("ProcessImpl", ZOX_FAILED, "%s: Internal error: output index exceeds number of output images\n");
   }
   OutParams out;
   while (out.num_out < req.num_out) out.out_frames[out.num_out++] = frames.outputs.image(cursor.output++);
 
   if (const int status = driver_.Process(in, out, release)) {
-    return FAIL_AS("ProcessImpl", status, "%s: Error with driver processing\n");
+    return ZOX_FAIL_AS("ProcessImpl", status, "%s: Error with driver processing\n");
   }
   return ZOX_OK;
 }

@@ -8,9 +8,6 @@
 #include "zox/os/log.h"
 #include "zox/types.h"
 
-// The levels report under the name of the OcraImpl operation that they do a part of.
-#define LEVEL_FAIL(operation, status, format, ...) (ZOX_LOG(ZOX_LOG_ERROR, format, operation, ##__VA_ARGS__), (status))
-
 namespace zod::optical_flow_ocra::impl {
 
 struct LevelSpec {
@@ -109,12 +106,12 @@ int32_t Level::AllocScratch(uint32_t frame_size) {
 
 int32_t Level::OpenInstances(const UsecaseParams& params, UsecaseConfigMgr& config, kovaOFInitRecord& init_record) {
   if (const int32_t status = config.SetUsecaseParams(params, spec_.factor)) {
-    return LEVEL_FAIL(kOpen, status, "%s: Failed to set config manager usecase parameters\n");
+    return ZOX_FAIL_AS(kOpen, status, "%s: Failed to set config manager usecase parameters\n");
   }
   scaler_ = kovaInitScaledown(session_, config.scaler_list(), KovaCallback, 0);
-  if (scaler_ == 0) return LEVEL_FAIL(kOpen, ZOX_FAILED, "%s: Failed to init KOVA %ux downscaler\n", spec_.factor);
+  if (scaler_ == 0) return ZOX_FAIL_AS(kOpen, ZOX_FAILED, "%s: Failed to init KOVA %ux downscaler\n", spec_.factor);
   flow_ = kovaInitOF(session_, config.flow_list(), &init_record, KovaCallback, 0);
-  if (flow_ == 0) return LEVEL_FAIL(kOpen, ZOX_FAILED, "%s: Failed to init KOVA optical flow%s\n", spec_.for_low_res);
+  if (flow_ == 0) return ZOX_FAIL_AS(kOpen, ZOX_FAILED, "%s: Failed to init KOVA optical flow%s\n", spec_.for_low_res);
   return ZOX_OK;
 }
 
@@ -128,17 +125,18 @@ int32_t Level::InitImagePair(ImagePair& images, const image_fmt_desc_t& desc) {
 int32_t Level::InitImages(const UsecaseParams& params) {
   const auto [scaled_status, scaled_desc] = GetOFImageFmtDesc(DownscaledSize(params.fmt_desc, spec_.factor));
   if (scaled_status != ZOX_OK) {
-    return LEVEL_FAIL(kOpen, scaled_status, "%s: Failed to get %sbilinear downscale image descriptor\n", spec_.low_res);
+    return ZOX_FAIL_AS(kOpen, scaled_status, "%s: Failed to get %sbilinear downscale image descriptor\n",
+                       spec_.low_res);
   }
   if (const int32_t status = InitImagePair(downscaled_, scaled_desc)) {
-    return LEVEL_FAIL(kOpen, status, "%s: Failed to init frame_ds%ux image\n\n", spec_.factor);
+    return ZOX_FAIL_AS(kOpen, status, "%s: Failed to init frame_ds%ux image\n\n", spec_.factor);
   }
   const auto [view_status, view_desc] = GetOFImageFmtDesc(FlowImageSize(params.fmt_desc, spec_.factor));
   if (view_status != ZOX_OK) {
-    return LEVEL_FAIL(kOpen, view_status, "%s: Failed to get optical flow %simage descriptor\n", spec_.low_res);
+    return ZOX_FAIL_AS(kOpen, view_status, "%s: Failed to get optical flow %simage descriptor\n", spec_.low_res);
   }
   if (const int32_t status = InitImagePair(flow_views_, view_desc)) {
-    return LEVEL_FAIL(kOpen, status, "%s: Failed to init frame_ds%ux_of_adj image\n\n", spec_.factor);
+    return ZOX_FAIL_AS(kOpen, status, "%s: Failed to init frame_ds%ux_of_adj image\n\n", spec_.factor);
   }
   return ZOX_OK;
 }
@@ -157,19 +155,19 @@ void Level::Close() {
 
 int32_t Level::TranslateImages(const Run& run, Records& records) const {
   if (const int32_t status = TranslateFrame(*run.in.prev, records.prev, run.registered)) {
-    return LEVEL_FAIL(kProcess, status, "%s: Failed to translate previous image\n");
+    return ZOX_FAIL_AS(kProcess, status, "%s: Failed to translate previous image\n");
   }
   if (const int32_t status = TranslateFrame(*run.in.next, records.next, run.registered)) {
-    return LEVEL_FAIL(kProcess, status, "%s: Failed to translate next image\n");
+    return ZOX_FAIL_AS(kProcess, status, "%s: Failed to translate next image\n");
   }
   for (size_t i = 0; i < std::size(downscaled_); ++i) {
     if (const int32_t status = TranslateFrame(*downscaled_[i], records.downscaled[i], scratch_.queue())) {
-      return LEVEL_FAIL(kProcess, status, "%s: Failed to translate previous bilinear frame_ds%ux image\n",
-                        spec_.factor);
+      return ZOX_FAIL_AS(kProcess, status, "%s: Failed to translate previous bilinear frame_ds%ux image\n",
+                         spec_.factor);
     }
     if (const int32_t status = TranslateFrame(*flow_views_[i], records.flow_views[i], scratch_.queue())) {
-      return LEVEL_FAIL(kProcess, status, "%s: Failed to translate previous opflow adjusted ds%ux image\n",
-                        spec_.factor);
+      return ZOX_FAIL_AS(kProcess, status, "%s: Failed to translate previous opflow adjusted ds%ux image\n",
+                         spec_.factor);
     }
   }
   return ZOX_OK;
@@ -180,13 +178,13 @@ int32_t Level::FindOutputs(const Run& run, kovaOFOutput& output) const {
   if (run.direction != Direction::kForward) {
     _kovaMem* const mem = FindOutput(*run.mv_bw, run.registered);
     if (mem == nullptr)
-      return LEVEL_FAIL(kProcess, ZOX_FAILED, "%s: Failed to find mv_bw%s buffer \n", spec_.output_suffix);
+      return ZOX_FAIL_AS(kProcess, ZOX_FAILED, "%s: Failed to find mv_bw%s buffer \n", spec_.output_suffix);
     (run.direction == Direction::kBackward ? output.forward : output.backward) = mem;
   }
   if (run.direction != Direction::kBackward) {
     output.forward = FindOutput(*run.mv_fw, run.registered);
     if (output.forward == nullptr) {
-      return LEVEL_FAIL(kProcess, ZOX_FAILED, "%s: Failed to find mv_fw%s buffer \n", spec_.output_suffix);
+      return ZOX_FAIL_AS(kProcess, ZOX_FAILED, "%s: Failed to find mv_fw%s buffer \n", spec_.output_suffix);
     }
   }
   return ZOX_OK;
@@ -211,12 +209,12 @@ int32_t Level::Submit(const Run& run, CallbackMgr& callbacks) {
   const uint32_t next = 1 - prev;
   if (!run.in.reuse_prev) {
     if (const int32_t ret = scale(kScalePrev, records.prev, records.downscaled[prev])) {
-      return LEVEL_FAIL(kProcess, ZOX_FAILED, "%s: Failed to process frame prev %ux downscale: %d \n", spec_.factor,
-                        ret);
+      return ZOX_FAIL_AS(kProcess, ZOX_FAILED, "%s: Failed to process frame prev %ux downscale: %d \n", spec_.factor,
+                         ret);
     }
   }
   if (const int32_t ret = scale(kScaleNext, records.next, records.downscaled[next])) {
-    return LEVEL_FAIL(kProcess, ZOX_FAILED, "%s: Failed to process frame next %ux downscale: %d\n", spec_.factor, ret);
+    return ZOX_FAIL_AS(kProcess, ZOX_FAILED, "%s: Failed to process frame next %ux downscale: %d\n", spec_.factor, ret);
   }
 
   kovaOFOutput output = {};
@@ -228,7 +226,7 @@ int32_t Level::Submit(const Run& run, CallbackMgr& callbacks) {
     return kovaOF_Async(flow_, &ref, &cur, run.in.reuse_prev, &output, 0, request);
   };
   if (const int32_t ret = submit(kFlow, flow)) {
-    return LEVEL_FAIL(kProcess, ZOX_FAILED, "%s: Failed to process optical flow: %d \n", ret);
+    return ZOX_FAIL_AS(kProcess, ZOX_FAILED, "%s: Failed to process optical flow: %d \n", ret);
   }
   return ZOX_OK;
 }

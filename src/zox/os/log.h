@@ -4,6 +4,7 @@
 //   ZOX_ERROR("%s: Invalid width %lu\n", width);                 // error class; passes __func__ first
 //   ZOX_TRACE("%s: Enter\n");                                    // low class; passes __func__ first
 //   return ZOX_FAIL(ZOX_FAILED, "%s: Not open\n");               // ZOX_ERROR, then yields the status
+//   return ZOX_FAIL_AS("Open", ZOX_FAILED, "%s: Not open\n");    // the same, for a piece of another operation
 //
 // The arguments of a message whose class is switched off are not evaluated. Integers and
 // enumerations are widened to 64 bits, so %d, %u, %x, %lu, %llu and %zu all suit a uint32_t.
@@ -21,7 +22,8 @@
 
 #define ZOX_ERROR(format, ...) ZOX_LOG(ZOX_LOG_ERROR, format, __func__, ##__VA_ARGS__)
 #define ZOX_TRACE(format, ...) ZOX_LOG(ZOX_LOG_LOW, format, __func__, ##__VA_ARGS__)
-#define ZOX_FAIL(status, format, ...) (ZOX_ERROR(format, ##__VA_ARGS__), (status))
+#define ZOX_FAIL(status, format, ...) ZOX_FAIL_AS(__func__, status, format, ##__VA_ARGS__)
+#define ZOX_FAIL_AS(reporter, status, format, ...) (ZOX_LOG(ZOX_LOG_ERROR, format, reporter, ##__VA_ARGS__), (status))
 
 namespace zox {
 
