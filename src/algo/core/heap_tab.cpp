@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "zox/os/lock.h"
 #include "zox/os/log.h"
 
 namespace {
@@ -11,17 +12,6 @@ namespace {
 constexpr uint32_t kSmallestPage = 4096;  // pages grow from here by factors of 4
 constexpr uint32_t kLargestPage = 16 << 20;
 constexpr uint32_t kMaxBorders = HEAP_TAB_MAX_BORDER - 2;
-
-class TableLock {
- public:
-  explicit TableLock(heap_tab_t* heap) : mutex_(&heap->mutex) { mosk_mutex_lock(mutex_); }
-  ~TableLock() { mosk_mutex_unlock(mutex_); }
-  TableLock(const TableLock&) = delete;
-  TableLock& operator=(const TableLock&) = delete;
-
- private:
-  mosk_mutex_t* mutex_;
-};
 
 // A cleared table has no mutex. Its head changes only in init and done, so this needs no lock.
 bool IsLive(const heap_tab_t* heap) { return heap->head != nullptr; }
@@ -154,7 +144,8 @@ uintptr_t heap_tab_allocate(heap_tab_t* heap, uint32_t size, int no_crossing) {
   if (heap == nullptr) return ZOX_FAIL(0, "%s Error: heap is NULL \n");
   if (size == 0 || !IsLive(heap)) return 0;
 
-  const TableLock lock(heap);
+  zox::CMutex mutex(&heap->mutex);
+  const zox::LockGuard lock(mutex);
   auto [node, address] = FirstFit(heap, size, no_crossing);
   if (node == nullptr) return ZOX_FAIL(0, "%s Error: Not enough memory \n");
   const bool gap_before = address > node->address;
@@ -178,7 +169,8 @@ int32_t heap_tab_free(heap_tab_t* heap, uintptr_t address) {
   if (heap == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return ZOX_FAILED;
 
-  const TableLock lock(heap);
+  zox::CMutex mutex(&heap->mutex);
+  const zox::LockGuard lock(mutex);
   heap_tab_node_t* node = heap->head;
   while (node != nullptr && !(node->used && node->address == address)) node = node->next;
   if (node == nullptr) {
@@ -194,14 +186,16 @@ int32_t heap_tab_free(heap_tab_t* heap, uintptr_t address) {
 uint32_t heap_tab_get_max_available_size(heap_tab_t* heap, int no_crossing) {
   if (heap == nullptr) return ZOX_FAIL(0, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return 0;
-  const TableLock lock(heap);
+  zox::CMutex mutex(&heap->mutex);
+  const zox::LockGuard lock(mutex);
   return LargestBlock(heap, no_crossing);
 }
 
 uint32_t heap_tab_get_total_available_size(heap_tab_t* heap) {
   if (heap == nullptr) return ZOX_FAIL(0, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return 0;
-  const TableLock lock(heap);
+  zox::CMutex mutex(&heap->mutex);
+  const zox::LockGuard lock(mutex);
   return FreeBytes(heap);
 }
 
@@ -230,7 +224,8 @@ int32_t heap_tab_print(heap_tab_t* heap) {
   if (heap == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return ZOX_OK;
 
-  const TableLock lock(heap);
+  zox::CMutex mutex(&heap->mutex);
+  const zox::LockGuard lock(mutex);
   ZOX_TRACE("%s: heap=%p, start_addrr=0x%x, heap size=%u, list_cnt=%d, list=%p, no_borders=%d\n", heap,
             heap->head->address, heap->total_size, heap->node_count, heap->head, heap->border_count);
   for (const heap_tab_node_t* node = heap->head; node != nullptr; node = node->next) {
