@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <new>
 
+#include "algo/core/scratch.h"
 #include "algo/core/zod_workers.h"
 #include "zod_algo_desc.h"
 #include "zod_vtcm.h"
@@ -35,6 +36,28 @@ int32_t Call(Impl** handle, Method method, const Args*... args) {
 template <class Impl>
 void Destroy(Impl** handle) {
   if (handle != nullptr) delete *handle;
+}
+
+// ---- Configuring ----
+
+// Checks `scratch` against `req`, starts `arena` over it and carves the first piece, for the module's context. The
+// scratch is not written. A failure is logged in the name of Config.
+template <class Ctx>
+int32_t CarveContext(const zod_buf_prop_t& req, const zod_buf_desc_t& scratch, zod::utils::ScratchArena& arena,
+                     Ctx** ctx) {
+  const auto fail = [](int32_t status, const char* message) {
+    ZOX_LOG(ZOX_LOG_ERROR, message, "Config");
+    return status;
+  };
+  if (!zod::utils::IsScratchValid(req, scratch)) return fail(ZOX_FAILED, "%s: Received invalid scratch\n");
+  if (const int32_t status =
+          arena.Init(reinterpret_cast<void*>(scratch.address), scratch.size, zod::utils::kAlgoScratchAlign)) {
+    return fail(status, "%s: Unable to initialize scratch arena\n");
+  }
+  if (arena.Alloc(sizeof(Ctx), alignof(Ctx), ctx) != ZOX_OK) {
+    return fail(ZOX_FAILED, "%s: Failed to allocate algo context\n");
+  }
+  return ZOX_OK;
 }
 
 // ---- The three ways in which a call runs ----

@@ -127,16 +127,8 @@ class InterpImpl {
 
 int InterpImpl::Config(const Usecase& usecase, const zod_buf_desc_t& scratch) {
   if (const int status = CheckUsecaseParams(usecase)) return ZOX_FAIL(status, "%s: Unsupported usecase\n");
-  if (!utils::IsScratchValid(GetScratchReq(usecase), scratch)) {
-    return ZOX_FAIL(ZOX_FAILED, "%s: Received invalid scratch\n");
-  }
   utils::ScratchArena arena;
-  if (const int status = arena.Init(reinterpret_cast<void*>(scratch.address), scratch.size, kInterpScratchAlign)) {
-    return ZOX_FAIL(status, "%s: Unable to initialize scratch arena\n");
-  }
-  if (arena.Alloc(sizeof(InterpCtx), alignof(InterpCtx), &ctx_) != ZOX_OK) {
-    return ZOX_FAIL(ZOX_FAILED, "%s: Failed to allocate algo context\n");
-  }
+  if (const int status = modules::CarveContext(GetScratchReq(usecase), scratch, arena, &ctx_)) return status;
   if (arena.Alloc(KernelScratchBytes(usecase), kInterpScratchAlign, &ctx_->scratch) != ZOX_OK) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to configure algo interp context\n");
   }

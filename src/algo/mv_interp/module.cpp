@@ -183,20 +183,11 @@ void FillBuffer(uintptr_t address, uint8_t value, size_t bytes) {
 
 int32_t MvInterpImpl::Config(const Usecase& usecase, const zod_buf_desc_t& scratch) {
   if (CheckUsecaseParams(usecase) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Unsupported usecase\n");
-  if (!zod::utils::IsScratchValid(GetScratchReq(usecase), scratch)) {
-    return ZOX_FAIL(ZOX_FAILED, "%s: Received invalid scratch\n");
-  }
   zod::utils::ScratchArena arena;
-  if (const int status =
-          arena.Init(reinterpret_cast<void*>(scratch.address), scratch.size, zod::utils::kAlgoScratchAlign)) {
-    return ZOX_FAIL(status, "%s: Unable to initialize scratch arena\n");
-  }
+  MvInterpCtx* carved;
+  if (const int32_t status = modules::CarveContext(GetScratchReq(usecase), scratch, arena, &carved)) return status;
 
   ctx_ = nullptr;  // the old context may lie in this very scratch
-  MvInterpCtx* carved;
-  if (arena.Alloc(sizeof(MvInterpCtx), alignof(MvInterpCtx), &carved) != ZOX_OK) {
-    return ZOX_FAIL(ZOX_FAILED, "%s: Failed to allocate algo context\n");
-  }
   if (!CarveArrays(*new (carved) MvInterpCtx{}, usecase.in_mv_desc, arena)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Failed to configure algo mv interp context\n");
   }

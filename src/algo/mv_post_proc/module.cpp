@@ -144,20 +144,13 @@ zod_buf_prop_t MvPostProcImpl::GetScratchReq() const {
 
 int32_t MvPostProcImpl::Config(const Usecase& usecase, const zod_buf_desc_t& scratch) {
   if (const int32_t status = CheckUsecaseParams(usecase)) return ZOX_FAIL(status, "%s: Unsupported usecase\n");
-  if (!zod::utils::IsScratchValid(GetScratchReq(), scratch))
-    return ZOX_FAIL(ZOX_FAILED, "%s: Received invalid scratch\n");
+  zod::utils::ScratchArena arena;
+  Ctx* carved;
+  if (const int32_t status = modules::CarveContext(GetScratchReq(), scratch, arena, &carved)) return status;
 
   // The former context may lie in the same memory.
   ctx_ = nullptr;
-  zod::utils::ScratchArena arena;
-  if (const int status = arena.Init(reinterpret_cast<void*>(scratch.address), scratch.size, kAlgoScratchAlign)) {
-    return ZOX_FAIL(status, "%s: Unable to initialize scratch arena\n");
-  }
-  void* memory = nullptr;
-  if (arena.Alloc(sizeof(Ctx), alignof(Ctx), &memory) != ZOX_OK) {
-    return ZOX_FAIL(ZOX_FAILED, "%s: Failed to allocate algo context\n");
-  }
-  Ctx* const ctx = new (memory) Ctx();
+  Ctx* const ctx = new (carved) Ctx();
   if (const int32_t status = ConfigCtx(*ctx, usecase.img_desc.dim, arena)) {
     return ZOX_FAIL(status, "%s: Failed to configure algo mv post proc context\n");
   }
