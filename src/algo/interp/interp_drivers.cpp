@@ -2,24 +2,15 @@
 
 #include <algorithm>
 
+#include "algo/core/flow.h"
 #include "algo/core/vector_memory.h"
 #include "algo/interp/frame_border.h"
-#include "mosk.h"
 #include "zox/os/log.h"
 
 namespace zod::algo::interp::impl {
 namespace {
 
-enum class Route { kReference, kVector };
-
-// Runs `step` and traces its processor cycles with `format`.
-template <class Step>
-int Timed(const char* format, Step step) {
-  const uint64_t start = mosk_get_core_pcycles();
-  const int status = step();
-  ZOX_LOG(ZOX_LOG_LOW, format, static_cast<uint32_t>(mosk_get_core_pcycles() - start));
-  return status;
-}
+using InterpFlow = Flow<InterpCtx>;
 
 void TracePhase(const InterpCtx& ctx) { ZOX_LOG(ZOX_LOG_LOW, ">>>>>>>>>>t = %d\n", ctx.t); }
 
@@ -109,81 +100,75 @@ int CleanOutputBuffer_cmd(InterpCtx* ctx, void* arg) {
 
 // ---- On the workers. A batch costs tens of microseconds, so one that has nothing to do is left out ----
 
-int RunBatch(InterpWorkers& workers) {
-  const int status = workers.ProcessCmds();
-  workers.ClearCmds();
-  return status;
-}
-
-int InterpolateOnWorkers(InterpWorkers& workers, const FrameInterpolationParams& params,
-                         const FrameInterpolationArgs& args) {
+void InterpolateOnWorkers(InterpFlow& flow, const FrameInterpolationParams& params,
+                          const FrameInterpolationArgs& args) {
+  const int count = static_cast<int>(args.common.num_threads);
   InterpCmdArg shares[kMaxInterpThreads];
-  int status = ZOX_OK;
-  for (int i = 0; i < static_cast<int>(args.common.num_threads); ++i) {
+  Lane<InterpCtx> lanes[kMaxInterpThreads];
+  for (int i = 0; i < count; ++i) {
     shares[i] = {&params, &args, i};
-    status |= workers.AddCmd(i, FrameInterp_cmd, &shares[i]);
+    lanes[i] = {i, FrameInterp_cmd, &shares[i]};
   }
-  return status | RunBatch(workers);
+  flow.batch(lanes, count);
 }
 
 // No more bands at once than there are threads.
-int BlendBorderOnWorkers(InterpWorkers& workers, uint32_t num_threads) {
-  const InterpCtx& ctx = *workers.ctx();
+void BlendBorderOnWorkers(InterpFlow& flow, uint32_t num_threads) {
+  const InterpCtx& ctx = flow.c;
   uint32_t quotas[kBands] = {1, 2, 3, 4};
-  int status = ZOX_OK;
-  bool queued = false;
+  Lane<InterpCtx> lanes[kBands];
+  int count = 0;
   for (uint32_t& quota : quotas) {
     if (HasBorderBand(ctx.prev_dim, ctx.bb_box, SecondBox(ctx), quota)) {
-      status |= workers.AddCmd(static_cast<int>(quota) - 1, BlackBorderInterpolation_cmd, &quota);
-      queued = true;
+      lanes[count++] = {static_cast<int>(quota) - 1, BlackBorderInterpolation_cmd, &quota};
     }
-    if (queued && quota % num_threads == 0) {
-      status |= RunBatch(workers);
-      queued = false;
+    if (count > 0 && quota % num_threads == 0) {
+      flow.batch(lanes, count);
+      count = 0;
     }
   }
-  return status;
 }
 
-int ClearPaddingOnWorkers(InterpWorkers& workers) {
-  if (workers.ctx()->out_dim.stride <= workers.ctx()->out_dim.width) return ZOX_OK;
+void ClearPaddingOnWorkers(InterpFlow& flow) {
+  if (flow.c.out_dim.stride <= flow.c.out_dim.width) return;
   mc::Component planes[] = {mc::Component::kLuma, mc::Component::kChroma};
-  int status = workers.AddCmd(0, CleanOutputBuffer_cmd, &planes[0]);
-  status |= workers.AddCmd(1, CleanOutputBuffer_cmd, &planes[1]);
-  return status | RunBatch(workers);
+  flow.batch({{0, CleanOutputBuffer_cmd, &planes[0]}, {1, CleanOutputBuffer_cmd, &planes[1]}});
 }
 
 // ---- On the calling thread ----
 
-int Interpolate(const FrameInterpolationParams& params, const FrameInterpolationArgs& args, Route route) {
-  const int status = route == Route::kReference ? FrameInterpolation_Ref(&params, &args, 0)
-                                                : FrameInterpolation(&params, &args.common, 0);
+int Interpolate(const FrameInterpolationParams& params, const FrameInterpolationArgs& args, Form form) {
+  const int status =
+      form == Form::ref ? FrameInterpolation_Ref(&params, &args, 0) : FrameInterpolation(&params, &args.common, 0);
   if (status != ZOX_OK) ZOX_LOG(ZOX_LOG_ERROR, "Failed to run interp\n");
   return status;
 }
 
-int BlendBorder(InterpCtx& ctx, Route route) {
-  uint32_t quota = kAllBands;
-  if (route == Route::kVector) return BlackBorderInterpolation_cmd(&ctx, &quota);
-  const black_border_coords_t second_box = SecondBox(ctx);
-  FrameBorderInterpolation(ctx.t, &ctx.prev_dim, &ctx.prev, &ctx.next, &ctx.bb_box, &second_box, &ctx.out);
-  return ZOX_OK;
+void BlendBorder(InterpCtx& ctx, Form form) {
+  if (form == Form::ref) {
+    const black_border_coords_t second_box = SecondBox(ctx);
+    FrameBorderInterpolation(ctx.t, &ctx.prev_dim, &ctx.prev, &ctx.next, &ctx.bb_box, &second_box, &ctx.out);
+  } else {
+    uint32_t quota = kAllBands;
+    BlackBorderInterpolation_cmd(&ctx, &quota);
+  }
 }
 
-int RunSequential(InterpCtx& ctx, Route route) {
-  const bool reference = route == Route::kReference;
+int RunSequential(InterpCtx& ctx, Form form) {
   int status = ZOX_OK;
   if (!RepeatFrame(ctx)) {
     FrameInterpolationParams params;
     FrameInterpolationArgs args;
     if (const int refused = GetInterpArgs(ctx, &params, &args)) return refused;
 
-    status = Timed(reference ? "FrameInterpolationCommon: cycles=%u\n" : "SEBU_FrameInterpProcessing: cycles=%u\n",
-                   [&] { return Interpolate(params, args, route); });
-    Timed("FrameBorderInterpolation: cycles=%u\n", [&] { return BlendBorder(ctx, route); });
+    InterpFlow flow{ctx, form};
+    status = Interpolate(params, args, form);
+    flow.lap({"FrameInterpolationCommon: cycles=%u\n", "SEBU_FrameInterpProcessing: cycles=%u\n", nullptr});
+    BlendBorder(ctx, form);
+    flow.lap("FrameBorderInterpolation: cycles=%u\n");
   }
   TracePhase(ctx);
-  if (!reference) {
+  if (form != Form::ref) {
     for (mc::Component plane : {mc::Component::kLuma, mc::Component::kChroma}) CleanOutputBuffer_cmd(&ctx, &plane);
   }
   return status;
@@ -193,7 +178,7 @@ int RunSequential(InterpCtx& ctx, Route route) {
 
 int FrameInterpParallel(InterpWorkers& workers) {
   constexpr char kName[] = "FrameInterpTask";
-  const InterpCtx* ctx = workers.ctx();
+  InterpCtx* const ctx = workers.ctx();
   if (ctx == nullptr) {
     ZOX_LOG(ZOX_LOG_ERROR, "%s: Received NULL interp context\n", kName);
     return ZOX_FAILED;
@@ -219,15 +204,19 @@ int FrameInterpParallel(InterpWorkers& workers) {
     return ZOX_FAILED;
   }
 
-  int status = InterpolateOnWorkers(workers, params, args);
-  status |= Timed("BlackBorderInterpolation cycles: %u\n", [&] { return BlendBorderOnWorkers(workers, num_threads); });
-  status |= Timed("CleanOutputBuffer cycles: %u\n", [&] { return ClearPaddingOnWorkers(workers); });
+  InterpFlow flow{*ctx, Form::par, &workers};
+  InterpolateOnWorkers(flow, params, args);
+  flow.cycles();
+  BlendBorderOnWorkers(flow, num_threads);
+  flow.lap("BlackBorderInterpolation cycles: %u\n");
+  ClearPaddingOnWorkers(flow);
+  flow.lap("CleanOutputBuffer cycles: %u\n");
   TracePhase(*ctx);
-  return status;
+  return flow.status;
 }
 
-int FrameInterpSequential(InterpCtx* ctx) { return RunSequential(*ctx, Route::kVector); }
+int FrameInterpSequential(InterpCtx* ctx) { return RunSequential(*ctx, Form::seq); }
 
-int FrameInterpSequentialRef(InterpCtx* ctx) { return RunSequential(*ctx, Route::kReference); }
+int FrameInterpSequentialRef(InterpCtx* ctx) { return RunSequential(*ctx, Form::ref); }
 
 }  // namespace zod::algo::interp::impl
