@@ -45,17 +45,15 @@ void Destroy(Impl** handle) {
 template <class Ctx>
 int32_t CarveContext(const zod_buf_prop_t& req, const zod_buf_desc_t& scratch, zod::utils::ScratchArena& arena,
                      Ctx** ctx) {
-  const auto fail = [](int32_t status, const char* message) {
-    ZOX_LOG(ZOX_LOG_ERROR, message, "Config");
-    return status;
-  };
-  if (!zod::utils::IsScratchValid(req, scratch)) return fail(ZOX_FAILED, "%s: Received invalid scratch\n");
+  if (!zod::utils::IsScratchValid(req, scratch)) {
+    return ZOX_FAIL_AS("Config", ZOX_FAILED, "%s: Received invalid scratch\n");
+  }
   if (const int32_t status =
           arena.Init(reinterpret_cast<void*>(scratch.address), scratch.size, zod::utils::kAlgoScratchAlign)) {
-    return fail(status, "%s: Unable to initialize scratch arena\n");
+    return ZOX_FAIL_AS("Config", status, "%s: Unable to initialize scratch arena\n");
   }
   if (arena.Alloc(sizeof(Ctx), alignof(Ctx), ctx) != ZOX_OK) {
-    return fail(ZOX_FAILED, "%s: Failed to allocate algo context\n");
+    return ZOX_FAIL_AS("Config", ZOX_FAILED, "%s: Failed to allocate algo context\n");
   }
   return ZOX_OK;
 }
