@@ -5,6 +5,7 @@
 
 #include "algo/core/blk_info.h"
 #include "algo/core/column_loop.h"
+#include "algo/core/frame_box.h"
 #include "mc/mv_lanes.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"
@@ -189,7 +190,7 @@ void ClipMVs(const MvArrDesc_s* field, int width, int height, const black_border
   auto* vectors = static_cast<mc::Mv*>(field->data);
   mv_core::ClipToBox({vectors, kMvRowElements, height / kBlockSize, width / kBlockSize}, width, height, *box);
   mv_core::ClipToBox({vectors, kMvRowElements, zox::DivUp(height, kBlockSize), zox::DivUp(width, kBlockSize)}, width,
-                     height, {0, height - 1, 0, width - 1});
+                     height, WholeFrameBox(width, height));
 }
 
 void MV_2x_into_1x(const MvArrDesc_s* backward, const MvArrDesc_s* backward_half, const MvArrDesc_s* forward,

@@ -6,11 +6,6 @@
 #include "zod_mc_config.h"
 #include "zod_mv.h"
 
-// The box of a picture without borders.
-constexpr black_border_coords_t WholeFrameBox(const FrameBufDim& dim) {
-  return {0, static_cast<int32_t>(dim.height) - 1, 0, static_cast<int32_t>(dim.width) - 1};
-}
-
 // The first and last blocks that hold pixels of `content`.
 void black_border_detect_get_blk_border(black_border_coords_t* blocks, const black_border_coords_t* content,
                                         const McConfig* settings);

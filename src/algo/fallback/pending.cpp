@@ -1,6 +1,6 @@
 // Neutral bodies for the frame analysis that is not built yet: nothing ever falls back.
 // When a real one comes, the linker reports the double definition; delete the one here.
-#include "algo/fallback/border_rules.h"
+#include "algo/core/frame_box.h"
 #include "algo/fallback/fallback.h"
 #include "algo/fallback/scene_detect.h"
 

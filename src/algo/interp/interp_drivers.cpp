@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "algo/core/flow.h"
+#include "algo/core/frame_box.h"
 #include "algo/core/vector_memory.h"
 #include "algo/interp/frame_border.h"
 #include "zox/os/log.h"
@@ -61,8 +62,7 @@ int GetInterpArgs(const InterpCtx& ctx, FrameInterpolationParams* params, FrameI
 
 // Without fallbacks the bars are blended whole.
 black_border_coords_t SecondBox(const InterpCtx& ctx) {
-  if (ctx.mc_config->fallback.EN_FB) return ctx.bb_outer_box;
-  return {0, static_cast<int32_t>(ctx.prev_dim.height) - 1, 0, static_cast<int32_t>(ctx.prev_dim.width) - 1};
+  return ctx.mc_config->fallback.EN_FB ? ctx.bb_outer_box : WholeFrameBox(ctx.prev_dim);
 }
 
 // ---- Commands ----

@@ -3,6 +3,7 @@
 //
 // Fields and frames stay where they are. A step takes the fast memory that its vector kernel is entitled to, so that
 // the stage's demand on the heap is right, and calls the kernel's core.
+#include "algo/core/frame_box.h"
 #include "algo/core/word_fields.h"
 #include "algo/fallback/border_rules.h"
 #include "algo/mv_post_proc/cmds.h"

@@ -4,6 +4,7 @@
 #include <cassert>
 
 #include "algo/core/band.h"
+#include "algo/core/frame_box.h"
 #include "algo/core/window_sums.h"
 #include "algo/core/word_fields.h"
 #include "algo/project/phase.h"
@@ -162,8 +163,7 @@ void find_divergence_areas(const MvArrDesc_s* mv, const MvArrDesc_s* info, uint3
                            uint8_t* map, uint32_t dir, uint32_t t, const black_border_coords_t* box,
                            const OcclusionConfig* occlusion) {
   const OcclusionConfig config = InRange(*occlusion);
-  const black_border_coords_t frame = {0, static_cast<int>(height) - 1, 0, static_cast<int>(width) - 1};
-  const Region region = BlocksOf(config.OCCLU_EN_BORDER_OCCL != 0 ? *box : frame, *mv);
+  const Region region = BlocksOf(config.OCCLU_EN_BORDER_OCCL != 0 ? *box : WholeFrameBox(width, height), *mv);
   const int16_t weight = t == 0 ? kPhaseNext : WeightOf(t, dir);  // phase 0 stands for the pair as a whole
   for (int row = region.top; row <= region.bottom; ++row) {
     FindDivergenceInRow(*mv, *info, row, region, weight, dir, config, map + row * kMvRowElements);
