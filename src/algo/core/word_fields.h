@@ -12,9 +12,19 @@ namespace zod::algo {
 
 inline mc::RowRange AllRows(const MvArrDesc_s& field) { return {0, field.rows}; }
 
-// These two cover whole rows, with what lies behind the last column.
+// Copying and clearing cover whole rows, with what lies behind the last column.
 void CopyWordField(const MvArrDesc_s& from, const MvArrDesc_s& to);
-void ClearWordField(const MvArrDesc_s& field);
+
+// For elements of any size.
+template <class Element>
+void ClearField(const MvArrDesc_s& field, mc::RowRange rows) {
+  std::memset(field.row<Element>(rows.begin), 0, sizeof(Element) * kMvRowElements * (rows.end - rows.begin));
+}
+
+template <class Element>
+void ClearField(const MvArrDesc_s& field) {
+  ClearField<Element>(field, AllRows(field));
+}
 
 // Clears `bits` in the columns from `col_begin` up to, but without, `col_end`.
 void ClearBits(const MvArrDesc_s& field, uint16_t bits, mc::RowRange rows, int col_begin, int col_end);

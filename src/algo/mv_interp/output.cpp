@@ -33,8 +33,8 @@ void SetRightEquivState(MvInterpCtx& c) {
   c.interp_pos_lfb = kLastPhase;
   MvArrayBufClear(&c.out_fb_map);
   FillSet(c.out_blend_map, BlendPair{kFullWeight, 0});
-  ClearWordField(c.out_mv_bwd);
-  ClearWordField(c.out_mv_fwd);
+  ClearField<uint16_t>(c.out_mv_bwd);
+  ClearField<uint16_t>(c.out_mv_fwd);
 }
 
 // The outputs of a pair lie at equal distances. One beyond their number is the next frame.

@@ -7,6 +7,7 @@
 #include "algo/core/mv_kernels.h"
 #include "algo/core/scale_rows.h"
 #include "algo/core/views.h"
+#include "algo/core/word_fields.h"
 #include "algo/motion/subpel.h"
 #include "algo/mv_post_proc/memory.h"
 #include "zox/mem.h"

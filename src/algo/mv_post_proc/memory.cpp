@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "algo/core/word_fields.h"
 #include "algo/refine/refine.h"
 #include "engine/mvr/mvr_hw.h"
 #include "zox/memory/align.h"

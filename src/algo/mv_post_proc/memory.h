@@ -2,10 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 
 #include "algo/mv_post_proc/ctx.h"
-#include "mc/plane.h"
 
 namespace zod::algo::mv_post_proc::impl {
 
@@ -22,16 +20,5 @@ int MvrBufConfigCtx(zod_mv_post_proc_ctx_t& c, uint32_t width, uint32_t height, 
 
 // Clears the fields that motion estimation reads, in part, before it writes them.
 void MeZeroBuffers(zod_mv_post_proc_ctx_t& c);
-
-// Zeroes a level's rows.
-template <class Element>
-void ClearField(const MvArrDesc_s& field, mc::RowRange rows) {
-  std::memset(field.row<Element>(rows.begin), 0, sizeof(Element) * kMvRowElements * (rows.end - rows.begin));
-}
-
-template <class Element>
-void ClearField(const MvArrDesc_s& field) {
-  ClearField<Element>(field, {0, field.rows});
-}
 
 }  // namespace zod::algo::mv_post_proc::impl

@@ -67,9 +67,9 @@ SEBU_CLONES void RecallRow(const blk_info_t* info, const uint16_t* flags, int co
 
 void Reset(const MvArrDesc_s& out_bwd, const MvArrDesc_s& out_fwd, const MvArrDesc_s& info,
            const MvArrDesc_s& prj_flags, int info_cols) {
-  ClearWordField(out_bwd);
-  ClearWordField(out_fwd);
-  ClearWordField(prj_flags);
+  ClearField<uint16_t>(out_bwd);
+  ClearField<uint16_t>(out_fwd);
+  ClearField<uint16_t>(prj_flags);
   ClearBits(info, static_cast<blk_info_t>(~kInfoPairBits), AllRows(info), 0, info_cols);
 }
 
@@ -123,7 +123,7 @@ void ResetIntBuffers(MvArrDesc_s* out_bwd, MvArrDesc_s* out_fwd, MvArrSetDesc_s*
 
 void SEBU_ResetIntBuffers(MvArrDesc_s* out_bwd, MvArrDesc_s* out_fwd, MvArrSetDesc_s* fb_map, MvArrDesc_s* info,
                           MvArrDesc_s* prj_flags) {
-  ClearWordField(fb_map->level[0]);
+  ClearField<uint16_t>(fb_map->level[0]);
   const int whole_vectors = zox::AlignUp(std::max<int>(info->cols, 1), sebu::kVectorBytes / sizeof(blk_info_t));
   Reset(*out_bwd, *out_fwd, *info, *prj_flags, whole_vectors);
 }
