@@ -2,7 +2,6 @@
 // A kernel's line covers both directions.
 #include <string>
 
-#include "algo/core/band.h"
 #include "algo/mv_interp/output.h"
 #include "algo/mv_interp/rig.h"
 #include "algo/refine/refine_twins.h"
@@ -38,12 +37,12 @@ void ReportTwin(const Twin& twin, const State& start) {
 
 int RefineBand_cmd(Pair* s, void* arg) {
   const BandArg& band = *static_cast<BandArg*>(arg);
-  const mc::RowRange fours = *QuotaBand(__func__, s->info32.rows, band.quota, band.count);
+  const mc::RowRange rows = Refine8Band(s->rows, band.quota, band.count);
   const FramePair frames = {*s->half.prev.frame(), *s->half.next.frame(), *s->half.prev.dim()};
   for (uint32_t dir : {kBackward, kForward}) {
     Refine8Rows({*s->mv[dir].desc(), *s->mv32[dir].desc(), *s->info.desc(), *s->info32.desc(), *s->stats[dir].desc(),
                  *s->zero.desc(), *s->match.desc()},
-                frames, s->cfg, Refine8Form::kVector, dir, {4 * fours.begin, std::min(4 * fours.end, s->rows)});
+                frames, s->cfg, Refine8Form::kVector, dir, rows);
   }
   return ZOX_OK;
 }

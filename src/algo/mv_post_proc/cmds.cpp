@@ -11,7 +11,6 @@
 #include "algo/motion/subpel.h"
 #include "algo/mv_post_proc/memory.h"
 #include "zox/mem.h"
-#include "zox/memory/align.h"
 
 namespace zod::algo::mv_post_proc::impl {
 namespace {
@@ -145,14 +144,8 @@ int Refinement32x32Dir_cmd(Ctx* c, void* direction) {
 }
 
 int Refinement8x8_cmd(Ctx* c, void* band_arg) {
-  // The four rows of a 32x32 block share their candidates, so they stay together.
-  constexpr int kGroupRows = 4;
   const auto& band = *static_cast<const BandArg*>(band_arg);
-  const int all_rows = c->info.level[0].rows;
-  const int groups = zox::DivUp(all_rows, kGroupRows);
-  const auto edge = [&](int bands_above) { return std::min(groups * bands_above / band.count * kGroupRows, all_rows); };
-  const mc::RowRange rows =
-      band.quota == 0 ? mc::RowRange{0, all_rows} : mc::RowRange{edge(band.quota - 1), edge(band.quota)};
+  const mc::RowRange rows = Refine8Band(c->info.level[0].rows, band.quota, band.count);
 
   ClearField<sad_comps_t>(c->sad_zero, rows);
   for (const uint32_t direction : {BW, FW}) {

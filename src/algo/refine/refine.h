@@ -99,8 +99,12 @@ struct Refine8Fields {
   const MvArrDesc_s& sad_comps_match;  // the other direction's component stays
 };
 
-// Reads and writes only `rows` of the 8x8 fields. The quickest split gives each worker a band, best of whole fours of
-// rows, in which it runs both directions: that needs no second info or match field, and no merge.
+// Band `quota` of `count`, counted from 1; 0 is all rows. The four rows of a 32x32 block share their candidates, so
+// they stay together.
+mc::RowRange Refine8Band(int rows, int quota, int count);
+
+// Reads and writes only `rows` of the 8x8 fields. The quickest split gives each worker a Refine8Band, in which it runs
+// both directions: that needs no second info or match field, and no merge.
 void Refine8Rows(const Refine8Fields& fields, const FramePair& frames, const McConfig& cfg, Refine8Form form,
                  uint32_t dir, mc::RowRange rows);
 

@@ -1,6 +1,7 @@
 // The refinement of the algorithm's 8x8 fields, and where its measures go.
 #include "algo/core/word_fields.h"
 #include "algo/refine/settings.h"
+#include "zox/memory/align.h"
 #include "zox/os/log.h"
 
 using namespace zod::algo;
@@ -37,6 +38,14 @@ void StoreTemporalRow(const mc::FineBlock* found, int cols, sad_comps_t* zero) {
 }
 
 }  // namespace
+
+mc::RowRange zod::algo::Refine8Band(int rows, int quota, int count) {
+  constexpr int kGroupRows = 4;
+  if (quota == 0) return {0, rows};
+  const int groups = zox::DivUp(rows, kGroupRows);
+  const auto edge = [&](int bands_above) { return std::min(groups * bands_above / count * kGroupRows, rows); };
+  return {edge(quota - 1), edge(quota)};
+}
 
 void zod::algo::Refine8Rows(const Refine8Fields& fields, const FramePair& frames, const McConfig& cfg, Refine8Form form,
                             uint32_t dir, mc::RowRange rows) {
