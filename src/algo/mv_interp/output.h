@@ -1,4 +1,5 @@
-// Makes the vectors and maps of one output, in three forms that give the same result:
+// Makes the vectors and maps of one output, in three forms that give the same result (but for how a partly visible
+// last block column is clipped):
 //
 //   MvInterpSequentialRef   on the calling thread, without fast memory
 //   MvInterpSequential      on the calling thread
