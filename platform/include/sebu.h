@@ -22,8 +22,8 @@ namespace sebu {
 
 constexpr uint32_t kVectorBytes = 128;
 
-// The same stride, but new to the compiler. It would otherwise work out all its multiples ahead of the loop over blocks,
-// and run out of registers for them.
+// The same stride, but new to the compiler. It would otherwise work out all its multiples ahead of the loop over
+// blocks, and run out of registers for them.
 SEBU_INLINE ptrdiff_t Afresh(ptrdiff_t stride) {
   asm volatile("" : "+r"(stride));
   return stride;

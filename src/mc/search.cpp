@@ -14,7 +14,7 @@ constexpr int kLostError = 8 * kGreyLevel;
 constexpr int kWorstFind = 20 * kGreyLevel;  // a small thing fills only part of its window
 
 // Prices are per pixel of distance. Beyond its cap a vector is that of another thing, and no dearer for being far.
-constexpr int kLeavingPrice = 120; // from the expected vector
+constexpr int kLeavingPrice = 120;  // from the expected vector
 constexpr int kLeavingCap = 4;
 constexpr int kDeviationPrice = 20;  // from each neighbour
 constexpr int kDeviationCap = 8;
@@ -107,8 +107,7 @@ Vec ParentVector(Plane<const Vec> coarser, int row, int col) { return coarser.At
     Winner best;
     best.Consider({}, 0, window);
     for (int y = -kCoarseRadius; y <= kCoarseRadius; ++y) {
-      for (int x = -kCoarseRadius; x <= kCoarseRadius; ++x)
-        best.Consider({x, y}, PriceOfLeaving({}, {x, y}), window);
+      for (int x = -kCoarseRadius; x <= kCoarseRadius; ++x) best.Consider({x, y}, PriceOfLeaving({}, {x, y}), window);
     }
     return best;
   });

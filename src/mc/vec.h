@@ -35,7 +35,8 @@ inline constexpr Vec kDirections[8] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1}, {1, 1},
 // try_step(direction) returns the error that it found there.
 template <class TryStep>
 SEBU_INLINE void StepAround(const TryStep& try_step) {
-  const int right = try_step(Vec{1, 0}), left = try_step(Vec{-1, 0}), down = try_step(Vec{0, 1}), up = try_step(Vec{0, -1});
+  const int right = try_step(Vec{1, 0}), left = try_step(Vec{-1, 0}), down = try_step(Vec{0, 1}),
+            up = try_step(Vec{0, -1});
   try_step(Vec{right < left ? 1 : -1, down < up ? 1 : -1});
 }
 

@@ -42,7 +42,8 @@ Picture FormattedFrame::Read() const {
 }
 
 JorvFrame FormattedFrame::Describe() const {
-  return {.size = static_cast<uint32_t>(memory_.size()), .stride = static_cast<uint16_t>(compressed_ ? 0 : luma_.width)};
+  return {.size = static_cast<uint32_t>(memory_.size()),
+          .stride = static_cast<uint16_t>(compressed_ ? 0 : luma_.width)};
 }
 
 void FintRun::Field::Fill(int first, int second) const {
@@ -61,7 +62,9 @@ FintRun::FintRun(int width, int height, Options options)
   const bool packed = options.input_format == IMAGE_FMT_TP10_BREL || options.output_format == IMAGE_FMT_TP10_BREL;
   param = {.height = static_cast<uint16_t>(height),
            .width = static_cast<uint16_t>(width),
-           .format = packed ? JORV_FORMAT_TP10 : deep ? JORV_FORMAT_P010 : JORV_FORMAT_NV12,
+           .format = packed ? JORV_FORMAT_TP10
+                     : deep ? JORV_FORMAT_P010
+                            : JORV_FORMAT_NV12,
            .input_is_brel = brel::FormatOf(options.input_format).has_value(),
            .output_is_brel = brel::FormatOf(options.output_format).has_value(),
            .prev = previous.Describe(),

@@ -20,7 +20,7 @@ using Scene = std::function<double(double x, double y, double time)>;
 Scene Pan(double dx, double dy);           // the texture moves by (dx, dy) each frame
 Scene Disc(int width, int height);         // a disc moves by (7, 3) over a ground that moves by (-2, 0)
 Scene ZoomAndTurn(int width, int height);  // 1 % and 0.01 rad each frame, about the centre
-Scene Balls();  // seven small, bright and fast ones over a slow pan
+Scene Balls();                             // seven small, bright and fast ones over a slow pan
 Scene Fade();                              // a slow pan that loses 2 % of its brightness each frame
 Scene StillWithNoise();                    // nothing moves, but each frame has its own noise of 3 grey levels
 Scene Overlay(int width, int height);      // a still checkerboard, like a subtitle, over a pan

@@ -32,7 +32,7 @@ std::vector<QualityScene> QualityScenes() {
           {"Disc", Disc(kWidth, kHeight), 43},
           {"ZoomAndTurn", ZoomAndTurn(kWidth, kHeight), 48},
           {"Balls", Balls(), 33},
-{"Fade", Fade(), 47},
+          {"Fade", Fade(), 47},
           {"StillWithNoise", StillWithNoise(), 41.3},
           {"Overlay", Overlay(kWidth, kHeight), 35}};
 }
