@@ -1,9 +1,11 @@
 // Lets a module write its order of steps once, for all three forms in which it runs.
 //
-//   form | lanes of a batch                   | their statuses | fast memory
-//   ref  | one after the other, on the caller | dropped        | not used
-//   seq  | the same                           | dropped        | taken and given back
-//   par  | on the workers                     | ORed           | taken and given back
+//   form | lanes of a batch                   | fast memory
+//   ref  | one after the other, on the caller | not used
+//   seq  | the same                           | taken and given back
+//   par  | on the workers                     | taken and given back
+//
+// In every form all lanes of a batch run, and a failure of any shows in `status`, which the module returns.
 //
 //   Flow<Ctx> flow{ctx, Form::par, &workers, &scope};
 //   const Block scratch = flow.block(2048, true);
@@ -82,7 +84,7 @@ struct Flow {
   Form form;
   zod::utils::ZodWorkers<Ctx>* w = nullptr;  // par only
   utils::HeapTabMgr* vtcm = nullptr;         // seq and par
-  int status = 0;                            // par: the OR of all batches so far
+  int status = 0;                            // the OR of all batches so far
   int batches = 0;                           // hand-overs to the workers so far; each costs tens of microseconds
   uint64_t lap_start = Clock();
 
@@ -94,7 +96,7 @@ struct Flow {
 
   void batch(const Lane<Ctx>* lanes, int count) {
     if (form != Form::par) {
-      for (int i = 0; i < count; ++i) lanes[i].cmd(&c, lanes[i].rec);
+      for (int i = 0; i < count; ++i) status |= lanes[i].cmd(&c, lanes[i].rec);
       return;
     }
     for (int i = 0; i < count; ++i) status |= w->AddCmd(lanes[i].worker % workers(), lanes[i].cmd, lanes[i].rec);
@@ -108,7 +110,7 @@ struct Flow {
   void bands(CmdFn<Ctx> cmd, int parts, void* rec = nullptr) {
     if (form != Form::par) {
       BandArg whole{0, 1, rec};
-      cmd(&c, &whole);
+      status |= cmd(&c, &whole);
       return;
     }
     assert(parts <= zod::utils::kMaxWorkers);

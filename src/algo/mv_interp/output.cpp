@@ -138,7 +138,7 @@ int32_t MakeOutput(MvInterpCtx* ctx, Form form, zod::utils::ZodWorkers<MvInterpC
   OutputFlow flow{*ctx, form, workers, scope ? &*scope : nullptr};
   const bool complete = RunStages(flow);
   Leave(flow);
-  return form == Form::par && !complete ? flow.status | ZOX_FAILED : flow.status;
+  return complete ? flow.status : flow.status | ZOX_FAILED;
 }
 
 }  // namespace

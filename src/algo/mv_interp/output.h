@@ -80,10 +80,9 @@ struct MvInterpCtx {
 
 using OutputFlow = Flow<MvInterpCtx>;
 
-// The sequential forms fail only without a context or a heap in the fast memory.
+// They fail without a context, when fast memory is refused, or when a step fails.
 int32_t MvInterpSequentialRef(MvInterpCtx* ctx);
 int32_t MvInterpSequential(MvInterpCtx* ctx);
-// Also fails when a work area is refused or the workers fail.
 int32_t MvInterpParallel(zod::utils::ZodWorkers<MvInterpCtx>& workers);
 
 // The two stages; `t_prj` is the phase that the vectors are carried to. One that is refused a work area logs it, skips

@@ -90,8 +90,7 @@ void MvPostProcessing(PairFlow& flow) {
   RunGate(c);
   if (c.mc_config->smart.SMART_FB_EN) flow.lap(ParOnly("SmartFallback cycles: %lld\n"));
   MergeHalfResolutionVectors(c);
-  const int status = RunStages(flow);
-  if (flow.form == Form::par) flow.status |= status;
+  flow.status |= RunStages(flow);
   flow.trace(RefAndSeq("%s exited\n"), __func__);
 }
 

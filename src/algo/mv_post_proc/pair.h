@@ -21,7 +21,7 @@ namespace zod::algo::mv_post_proc::impl {
 using Ctx = zod_mv_post_proc_ctx_t;
 using PairFlow = Flow<Ctx>;
 
-// One pair in each form. The first two report only a failure of the VTCM or of super resolution, the third any.
+// One pair in each form.
 int MvPostProcSequentialRef(Ctx* ctx);
 int MvPostProcSequential(Ctx* ctx);
 int MvPostProcParallel(zod::utils::ZodWorkers<Ctx>& workers);

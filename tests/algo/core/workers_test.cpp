@@ -158,7 +158,7 @@ TEST(AlgoFlow, InParallelLanesWrapAroundTheWorkersAndStatusesAddUp) {
   EXPECT_EQ(flow.batches, 4);
 }
 
-TEST(AlgoFlow, WithoutWorkersAllRunsOnTheCallerAndStatusesAreDropped) {
+TEST(AlgoFlow, WithoutWorkersAllRunsOnTheCallerAndStatusesAddUp) {
   Ctx ctx;
   Flow<Ctx> flow{ctx, Form::seq};
   Job job{1};
@@ -166,7 +166,9 @@ TEST(AlgoFlow, WithoutWorkersAllRunsOnTheCallerAndStatusesAreDropped) {
   flow.bands(Band_cmd, 4);
   EXPECT_EQ(job.thread, mosk_thread_get_id());
   EXPECT_EQ(ctx.quotas, (std::vector<int>{1, 0, 0, 0, 0, 0, 0}));
-  EXPECT_EQ(flow.status, 0);
+  EXPECT_EQ(flow.status, 1);
+  flow.bands([](Ctx*, void*) { return 4; }, 2);
+  EXPECT_EQ(flow.status, 5);
 }
 
 TEST(AlgoFlow, BlocksGiveThemselvesBackAndTheReferenceNeedsNone) {

@@ -229,7 +229,7 @@ TEST(Output, ARefusedWorkAreaEndsItsStage) {
   rig.resources.vtcm.size = 4096;
   rig.out_buffer.Fill(0xCD);
   LogCapture log;
-  EXPECT_EQ(MvInterpSequential(ctx), ZOX_OK);
+  EXPECT_EQ(MvInterpSequential(ctx), ZOX_FAILED);
   EXPECT_EQ(log.Count("SEBU_MVProjection: VTCM Request failure...Aborting.\n"), 1u);
   EXPECT_EQ(rig.Written().blend(15, 31), 0x2020);
 
