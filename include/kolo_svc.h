@@ -331,7 +331,7 @@ ZOX_API uint32_t kolo_svc_get_inout_bufs_req_zod(ZodServiceContext* ctx, const H
 //   fewer                                it ends; call on while outputs but no inputs are required
 //   more, up to what a new stream needs  a new stream starts; outputs still owed are dropped
 //
-// After a failure the stream can go on, except at its end: then reset.
+// After a failure the stream can go on, and a failed end can be repeated. The controls of a failed call are not kept.
 ZOX_API uint32_t kolo_svc_process_zod(ZodServiceContext* ctx, const HostDynCtrls* dyn, const void* reserved0,
                                       const void* reserved1, const HostFrameGroup* in_group, HostFrameGroup* out_group,
                                       HostBufReq* req);

@@ -32,6 +32,7 @@ class PipelineSequential final : public PipelineIntf {
   int Reset() override;
   int GetInOutReqToSteadyState(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const override;
   int GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_avail, bool eos, InOutReq& req) const override;
+  bool IsDraining() const override { return false; }  // one call takes the end and delivers it, or does neither
   // A call with the wrong counts changes nothing. After a later failure the same batch is owed again; if it is the
   // first of its set, the input is lost and the next call brings another in its place, or ends the stream.
   int Process(const InParams& in, const OutParams& out, zod_driver_out_release_meta_t& release_meta) override;

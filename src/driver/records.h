@@ -191,6 +191,7 @@ class PipelineIntf {
   virtual int Reset() = 0;
   virtual int GetInOutReqToSteadyState(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const = 0;
   virtual int GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_avail, bool eos, InOutReq& req) const = 0;
+  virtual bool IsDraining() const = 0;
   virtual int Process(const InParams& in, const OutParams& out, zod_driver_out_release_meta_t& release_meta) = 0;
   virtual ~PipelineIntf() = default;
 };

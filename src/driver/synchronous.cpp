@@ -59,6 +59,8 @@ int ZodDriverSynchronous::GetMaxInOutReq(InOutReq& req) const {
   return ZOX_OK;
 }
 
+bool ZodDriverSynchronous::IsDraining() const { return impl_ && impl_->IsDraining(); }
+
 int ZodDriverSynchronous::Process(const InParams& in, const OutParams& out,
                                   zod_driver_out_release_meta_t& release_meta) {
   return impl_ ? impl_->Process(in, out, release_meta) : ZOX_FAILED;

@@ -53,6 +53,8 @@ class ZodDriverSynchronous {
   // Exactly what the next Process call must bring. The end of the stream counts as an input.
   int GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_avail, bool eos, InOutReq& req) const;
   int GetMaxInOutReq(InOutReq& req) const;
+  // Whether it has taken the end of the stream and still owes outputs.
+  bool IsDraining() const;
 
   // Takes at most one input and delivers one batch of outputs. The input is copied: its buffer is
   // free again on return.

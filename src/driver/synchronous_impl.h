@@ -31,6 +31,7 @@ class Impl {
 
   int GetInOutReqToSteadyState(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const;
   int GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_avail, bool eos, InOutReq& req) const;
+  bool IsDraining() const { return pipeline_ && pipeline_->IsDraining(); }
   int Process(const InParams& in, const OutParams& out, zod_driver_out_release_meta_t& release_meta);
 
  private:

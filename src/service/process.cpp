@@ -1,5 +1,6 @@
 // The requirement query and the process call, which feeds the driver step by step until a batch of
-// outputs has come or the stream is complete.
+// outputs has come or the stream is complete. The call decides first (PlanCall, PreProcessImpl), then runs, and stores
+// its controls last: one that is refused changes nothing.
 #include <algorithm>
 #include <cstring>
 
@@ -69,7 +70,7 @@ uint32_t RecordOutputs(const zod_driver_out_release_meta_t& release, int first, 
 
 // What the driver's next step needs.
 int ZodServiceContext::GetStepReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const {
-  const int num_in_avail = eos_triggered_ ? 0 : 1;
+  const int num_in_avail = driver_.IsDraining() ? 0 : 1;
   return driver_.GetInOutReq(dyn, num_in_avail, false, req);
 }
 
@@ -83,7 +84,7 @@ int ZodServiceContext::GetDriverInOutReq(const zod_dynamic_ctrls_t& dyn, InOutRe
 
 uint32_t ZodServiceContext::GetInOutReq(const HostDynCtrls* dyn, bool max, HostBufReq* req) const {
   if (req == nullptr) return ZOX_FAIL(KOLO_FAILED, "%s: Null pointer received\n");
-  zod_dynamic_ctrls_t ctrls = dyn_ctrls_;
+  zod_dynamic_ctrls_t ctrls = controls_.dyn;
   if (!max && dyn != nullptr) TranslateDynamicCtrls(*dyn, usecase_, ctrls);
 
   InOutReq counts;
@@ -101,87 +102,94 @@ uint32_t ZodServiceContext::Process(const HostDynCtrls* dyn, const HostFrameGrou
     return ZOX_FAIL(KOLO_FAILED, "%s: Null pointer received\n");
   }
 
-  // Asking first also keeps controls that the driver refuses from being stored.
-  HostBufReq call_req{};
-  if (GetInOutReq(dyn, false, &call_req) != KOLO_OK) {
-    return ZOX_FAIL(KOLO_FAILED, "%s: Unable to get in/out requirements\n");
-  }
-  if (GetKoloPlaneAttributes(out_port_, *out_group) != ZOX_OK) {
-    return ZOX_FAIL(KOLO_FAILED, "%s: Unable to set kolo frame group descriptors\n");
-  }
-  TranslateDynamicCtrls(*dyn, usecase_, dyn_ctrls_);
-  SelectMcConfig(*dyn, mc_config_params_);
-  LogControls(__func__, eos_triggered_, dyn_ctrls_, mc_config_params_);
-
-  HostFrames frames;
+  Call call = {controls_};
   ProcessResult result;
-  if (GetHostFrames(*dyn, *in_group, *out_group, call_req, frames) != ZOX_OK) return KOLO_FAILED;
-  if (ProcessLoop(frames, result) != ZOX_OK) return KOLO_FAILED;
-  WriteOutputResults(frames.outputs, *out_group);
+  if (PlanCall(*dyn, *in_group, *out_group, call) != ZOX_OK || ProcessLoop(call, result) != ZOX_OK) return KOLO_FAILED;
+  controls_ = call.controls;
+  WriteOutputResults(call.frames.outputs, *out_group);
   return WriteProcessResult(result, *req) == ZOX_OK ? KOLO_OK : KOLO_FAILED;
 }
 
-// More inputs than required start a new stream: their metadata is then laid out as for such a start.
-int ZodServiceContext::AdaptReqToNewStream(int num_inputs, HostBufReq& call_req) const {
-  if (num_inputs <= call_req.num_in) return ZOX_OK;
-  InOutReq counts;
-  if (const int status = driver_.GetInOutReqToSteadyState(dyn_ctrls_, counts)) return status;
-  return CheckMetaReqSizes(usecase_, counts, true, dyn_ctrls_, call_req);
-}
+int ZodServiceContext::PlanCall(const HostDynCtrls& dyn, const HostFrameGroup& in_group, HostFrameGroup& out_group,
+                                Call& call) const {
+  Controls& controls = call.controls;
+  TranslateDynamicCtrls(dyn, usecase_, controls.dyn);
+  SelectMcConfig(dyn, controls.mc_config_params);
 
-int ZodServiceContext::GetHostFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group,
-                                     const HostFrameGroup& out_group, HostBufReq call_req, HostFrames& frames) {
-  if (const int status = GetImagesFromKolo(in_group, in_fmt_desc_, frames.inputs)) {
+  // Only the query for a new stream judges the controls in any case: a step that delivers owed outputs ignores them.
+  InOutReq start;
+  HostBufReq call_req{};
+  if (GetInOutReq(&dyn, false, &call_req) != KOLO_OK ||
+      driver_.GetInOutReqToSteadyState(controls.dyn, start) != ZOX_OK) {
+    return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: Unable to get in/out requirements\n");
+  }
+  if (const int status = GetKoloPlaneAttributes(out_port_, out_group)) {
+    return ZOX_FAIL_AS("Process", status, "%s: Unable to set kolo frame group descriptors\n");
+  }
+  LogControls("Process", driver_.IsDraining(), controls.dyn, controls.mc_config_params);
+
+  if (const int status = GetImagesFromKolo(in_group, in_fmt_desc_, call.frames.inputs)) {
     return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve input images from kolo\n");
   }
-  if (const int status = AdaptReqToNewStream(frames.inputs.size(), call_req)) {
-    return ZOX_FAIL_AS("Process", status, "%s: Unable to get in/out requirements\n");
+  // More inputs than required start a new stream: their metadata is then laid out as for such a start.
+  if (call.frames.inputs.size() > call_req.num_in) {
+    if (const int status = CheckMetaReqSizes(usecase_, start, true, controls.dyn, call_req)) return status;
   }
-  const int num_inputs = std::min(frames.inputs.size(), call_req.num_in);
-  if (const int status = InitMbiSetList(in_group, usecase_, call_req, num_inputs, frames.mbi_sets)) {
+  return GetHostFrames(dyn, in_group, out_group, call_req, call);
+}
+
+// All but the inputs themselves.
+int ZodServiceContext::GetHostFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group,
+                                     const HostFrameGroup& out_group, const HostBufReq& call_req, Call& call) const {
+  const int num_inputs = std::min(call.frames.inputs.size(), call_req.num_in);
+  if (const int status = InitMbiSetList(in_group, usecase_, call_req, num_inputs, call.frames.mbi_sets)) {
     return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve input mbi sets from kolo\n");
   }
   if (usecase_.ext_ds_en) {
-    if (const int status = GetExtDsFrames(dyn, in_group, call_req, num_inputs, frames.ext_ds)) return status;
+    if (const int status = GetExtDsFrames(dyn, in_group, call_req, num_inputs, call)) return status;
   }
-  if (const int status = GetImagesFromKolo(out_group, out_fmt_desc_, frames.outputs)) {
+  if (const int status = GetImagesFromKolo(out_group, out_fmt_desc_, call.frames.outputs)) {
     return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve output images from kolo\n");
   }
   return ZOX_OK;
 }
 
 int ZodServiceContext::GetExtDsFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group,
-                                      const HostBufReq& call_req, int num_inputs, ImageList& list) {
+                                      const HostBufReq& call_req, int num_inputs, Call& call) const {
+  std::optional<image_fmt_desc_t>& desc = call.controls.ext_ds_fmt_desc;
   const bool fixed = host_opts_.ext_ds_fmt_desc.has_value();
-  if (dyn.valid && UpdateImageFmtDescExtDs(usecase_, dyn, fixed, ext_ds_fmt_desc_) != ZOX_OK) {
+  if (dyn.valid && UpdateImageFmtDescExtDs(usecase_, dyn, fixed, desc) != ZOX_OK) {
     return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: Failed to update external downscale image format descriptor\n");
   }
-  if (!ext_ds_fmt_desc_) {
-    return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: External downscale image format descriptor is unset\n");
-  }
-  if (const int status = InitExtDsImageList(in_group, *ext_ds_fmt_desc_, call_req, num_inputs, list)) {
+  if (!desc) return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: External downscale image format descriptor is unset\n");
+  if (const int status = InitExtDsImageList(in_group, *desc, call_req, num_inputs, call.frames.ext_ds)) {
     return ZOX_FAIL_AS("Process", status, "%s: Unable to retrieve input external downscale images from kolo\n");
   }
   return ZOX_OK;
 }
 
-int ZodServiceContext::ProcessLoop(HostFrames& frames, ProcessResult& result) {
+int ZodServiceContext::ProcessLoop(Call& call, ProcessResult& result) {
+  const HostFrames& frames = call.frames;
   ZOX_LOG(ZOX_LOG_LOW, "%s: Available buffers in:%d in_mbi:%d out:%d\n", "Process", frames.inputs.size(),
           frames.mbi_sets.size, frames.outputs.size());
-  if (const int status = PreProcessImpl(frames)) return ZOX_FAIL_AS("Process", status, "%s: PreProcessImpl failed\n");
-  if (const int status = ProcessImpl(frames, result)) return ZOX_FAIL_AS("Process", status, "%s: ProcessImpl failed\n");
-  if (const int status = PostProcessImpl(result)) return ZOX_FAIL_AS("Process", status, "%s: PostProcessImpl failed\n");
+  if (const int status = PreProcessImpl(call)) return ZOX_FAIL_AS("Process", status, "%s: PreProcessImpl failed\n");
+  if (const int status = ProcessImpl(call, result)) {
+    // The host will be asked for the whole start again, so the driver must not keep a part of it.
+    if (is_reset_) ResetImpl();
+    return ZOX_FAIL_AS("Process", status, "%s: ProcessImpl failed\n");
+  }
+  PostProcessImpl(call.controls.dyn, result);
   return ZOX_OK;
 }
 
-// Checks the numbers of buffers, and starts a new stream when the host asks for one.
-int ZodServiceContext::PreProcessImpl(const HostFrames& frames) {
+// Checks the numbers of buffers, which also tell whether the host starts a new stream.
+int ZodServiceContext::PreProcessImpl(Call& call) const {
   InOutReq init;
   InOutReq proc;
-  if (const int status = driver_.GetInOutReqToSteadyState(dyn_ctrls_, init)) {
+  if (const int status = driver_.GetInOutReqToSteadyState(call.controls.dyn, init)) {
     return ZOX_FAIL(status, "%s: Unable to retrieve init inout_req\n");
   }
-  if (const int status = GetStepReq(dyn_ctrls_, proc)) {
+  if (const int status = GetStepReq(call.controls.dyn, proc)) {
     return ZOX_FAIL(status, "%s: Unable to retrieve proc inout_req\n");
   }
   const auto log_both = [&] {
@@ -189,70 +197,67 @@ int ZodServiceContext::PreProcessImpl(const HostFrames& frames) {
     LogInOutReq("PreProcess Proc Requirements", proc);
   };
 
-  const bool starts_stream = frames.inputs.size() > proc.num_in;
-  const InOutReq& needed = starts_stream ? init : proc;
-  if (frames.inputs.size() > needed.num_in) {
+  call.starts_stream = call.frames.inputs.size() > proc.num_in;
+  const InOutReq& needed = call.starts_stream ? init : proc;
+  if (call.frames.inputs.size() > needed.num_in) {
     log_both();
     return ZOX_FAIL(ZOX_FAILED, "%s: Provided input buffers do not meet driver requirements\n");
   }
-  LogInOutReq(starts_stream ? "PreProcess Requirements (reset)" : "PreProcess Requirements (steady state)", needed);
-  const int reset_status = starts_stream ? ResetImpl() : ZOX_OK;
-  if (frames.outputs.size() < needed.num_out) {
+  LogInOutReq(call.starts_stream ? "PreProcess Requirements (reset)" : "PreProcess Requirements (steady state)",
+              needed);
+  if (call.frames.outputs.size() < needed.num_out) {
     log_both();
     return ZOX_FAIL(ZOX_FAILED, "%s: Provided output buffers do not meet driver requirements\n");
   }
-  return reset_status;
+  return ZOX_OK;
 }
 
-int ZodServiceContext::ProcessImpl(HostFrames& frames, ProcessResult& result) {
-  if (zod_mc_config_tuning_get_mc_config(&tuning_, &mc_config_, mc_config_params_) != ZOX_OK) {
+int ZodServiceContext::ProcessImpl(Call& call, ProcessResult& result) {
+  if (zod_mc_config_tuning_get_mc_config(&tuning_, &mc_config_, call.controls.mc_config_params) != ZOX_OK) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Unable to retrieve McConfig");
   }
-
-  InOutReq req;
-  const auto update_req = [&] {
-    if (const int status = GetStepReq(dyn_ctrls_, req)) {
-      return ZOX_FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req\n");
-    }
-    LogInOutReq("Process Requirement", req);
-    return ZOX_OK;
-  };
-  if (const int status = update_req()) return status;
+  if (call.starts_stream) {
+    if (const int status = ResetImpl()) return status;
+  }
 
   Cursor cursor;
-  for (int step = 1; step <= kMaxSteps; ++step) {
+  for (int step = 0; step < kMaxSteps; ++step) {
     const int first_output = cursor.output;
     zod_driver_out_release_meta_t release{};
-    if (const int status = RunStep(req, frames, cursor, release)) return status;
+    if (const int status = RunStep(call, cursor, release)) return status;
     result.input_copy_bypassed = release.input_copy_bypassed != 0;
     result.last_of_set = (release.flags & ZOD_RELEASE_END_OF_SET) != 0;
-    result.num_out_filled += RecordOutputs(release, first_output, frames.outputs);
+    result.num_out_filled += RecordOutputs(release, first_output, call.frames.outputs);
     if (release.flags & ZOD_RELEASE_END_OF_STREAM) {
       ZOX_LOG(ZOX_LOG_HIGH, "%s: Driver Eos complete\n", __func__);
       return ResetImpl();
     }
-
-    if (const int status = update_req()) return status;
     if (release.valid) {
       is_reset_ = false;
-      if (step < kMaxSteps) return ZOX_OK;
+      return ZOX_OK;
     }
   }
   return ZOX_FAIL(ZOX_FAILED, "%s: Internal error: Exceeded maximum allowed number of loop iterations\n");
 }
 
 // One process call of the driver. An input that it needs and the host did not bring ends the stream.
-int ZodServiceContext::RunStep(InOutReq req, HostFrames& frames, Cursor& cursor,
-                               zod_driver_out_release_meta_t& release) {
-  if (req.num_in != 0 && cursor.input == frames.inputs.size()) {
+int ZodServiceContext::RunStep(Call& call, Cursor& cursor, zod_driver_out_release_meta_t& release) {
+  HostFrames& frames = call.frames;
+  InOutReq req;
+  if (const int status = GetStepReq(call.controls.dyn, req)) {
+    return ZOX_FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req\n");
+  }
+  LogInOutReq("Process Requirement", req);
+
+  const bool eos = req.num_in != 0 && cursor.input == frames.inputs.size();
+  if (eos) {
     ZOX_LOG(ZOX_LOG_HIGH, "%s: Eos detected\n", "ProcessImpl");
-    eos_triggered_ = true;
-    if (const int status = driver_.GetInOutReq(dyn_ctrls_, 1, true, req)) {
+    if (const int status = driver_.GetInOutReq(call.controls.dyn, 1, true, req)) {
       return ZOX_FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req after setting EOS\n");
     }
   }
 
-  const InParams in = TakeInput(req, frames, cursor);
+  const InParams in = TakeInput(req, eos, call, cursor);
   if (cursor.output + req.num_out > frames.outputs.size()) {
     return ZOX_FAIL_AS("ProcessImpl", ZOX_FAILED, "%s: Internal error: output index exceeds number of output images\n");
   }
@@ -266,13 +271,14 @@ int ZodServiceContext::RunStep(InOutReq req, HostFrames& frames, Cursor& cursor,
 }
 
 // The parameters of a step, with the next input and its metadata if the step needs one.
-auto ZodServiceContext::TakeInput(const InOutReq& req, HostFrames& frames, Cursor& cursor) const -> InParams {
+auto ZodServiceContext::TakeInput(const InOutReq& req, bool eos, Call& call, Cursor& cursor) const -> InParams {
+  HostFrames& frames = call.frames;
   const int num_inputs = frames.inputs.size();
   InParams in = {
-      .dyn_ctrls = dyn_ctrls_,
-      .mc_config_params = mc_config_params_,
+      .dyn_ctrls = call.controls.dyn,
+      .mc_config_params = call.controls.mc_config_params,
       .mc_config = &mc_config_,
-      .eos = req.num_in != 0 && eos_triggered_,
+      .eos = eos,
   };
 
   // A stream may begin with repeats, which come sooner. Only the last input among them has to be
@@ -284,7 +290,7 @@ auto ZodServiceContext::TakeInput(const InOutReq& req, HostFrames& frames, Curso
     if (cursor.input < last_repeat) in.dyn_ctrls.bypass_motion_en = 1;
   }
 
-  if (req.num_in == 0 || cursor.input == num_inputs) return in;
+  if (req.num_in == 0 || eos) return in;
   const bool first_of_stream = num_inputs > 1 && cursor.input == 0;
   if (!first_of_stream && cursor.mbi_set < frames.mbi_sets.size) {
     in.mbi = frames.mbi_sets.sets[cursor.mbi_set++].InParams();
@@ -294,16 +300,17 @@ auto ZodServiceContext::TakeInput(const InOutReq& req, HostFrames& frames, Curso
   return in;
 }
 
-int ZodServiceContext::PostProcessImpl(ProcessResult& result) const {
-  if (const int status = GetDriverInOutReq(dyn_ctrls_, result.next_req)) {
-    return ZOX_FAIL(status, "%s: Unable to retrieve next inout_req\n");
+// The outputs are drawn, and count whatever comes of the next interval: if that is refused, the next call says so.
+void ZodServiceContext::PostProcessImpl(const zod_dynamic_ctrls_t& dyn, ProcessResult& result) const {
+  if (GetDriverInOutReq(dyn, result.next_req) != ZOX_OK) {
+    ZOX_ERROR("%s: Unable to retrieve next inout_req\n");
+    result.next_req = {1, zod::driver::kMaxOutputs};
   }
   LogInOutReq("NextProcess Requirement", result.next_req);
-  return ZOX_OK;
 }
 
 int ZodServiceContext::WriteProcessResult(const ProcessResult& result, HostBufReq& req) const {
-  if (const int status = CheckMetaReqSizes(usecase_, result.next_req, is_reset_, dyn_ctrls_, req)) return status;
+  if (const int status = CheckMetaReqSizes(usecase_, result.next_req, is_reset_, controls_.dyn, req)) return status;
   if (result.input_copy_bypassed) req.result_flags |= KOLO_RESULT_INPUT_COPY_BYPASSED;
   if (result.last_of_set) req.result_flags |= KOLO_RESULT_END_OF_SET;
   req.num_out_filled = static_cast<uint16_t>(result.num_out_filled);

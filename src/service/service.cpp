@@ -122,9 +122,7 @@ uint32_t ZodServiceContext::OpenUsecase(const HostPortDesc* in_port, const HostP
   out_fmt_desc_ = out_desc;
   usecase_ = usecase;
   host_opts_ = options;
-  ext_ds_fmt_desc_ = options.ext_ds_fmt_desc;
-  dyn_ctrls_ = kDefaultDynCtrls;
-  mc_config_params_ = DefaultMcConfigParams(usecase, options);
+  controls_ = {kDefaultDynCtrls, DefaultMcConfigParams(usecase, options), options.ext_ds_fmt_desc};
   return KOLO_OK;
 }
 
@@ -140,7 +138,6 @@ uint32_t ZodServiceContext::Reset() {
 }
 
 int ZodServiceContext::ResetImpl() {
-  eos_triggered_ = false;
   is_reset_ = true;
   if (const int status = driver_.Reset()) return ZOX_FAIL(status, "%s: Failed to reset driver\n");
   return ZOX_OK;

@@ -6,11 +6,11 @@
 //
 // A stream is in one of three states:
 //
-// | State    | is_reset_ | eos_triggered_ | Entered                                         |
-// |----------|-----------|----------------|-------------------------------------------------|
-// | starting | true      | false          | by open, a reset, or the completion of a stream |
-// | running  | false     | false          | with the first outputs                          |
-// | draining | either    | true           | when the host brings fewer inputs than needed   |
+// | State    | Told by              | Entered                                                              |
+// |----------|----------------------|----------------------------------------------------------------------|
+// | starting | is_reset_            | by open, a reset, the completion of a stream, or a failed first call |
+// | running  | neither              | with the first outputs                                               |
+// | draining | driver_.IsDraining() | when the host brings fewer inputs than needed, and outputs are left  |
 #pragma once
 
 #include <cstdint>
@@ -55,6 +55,20 @@ struct ZodServiceContext {
     int num_bufs;
   };
 
+  // What a call with valid controls replaces.
+  struct Controls {
+    zod_dynamic_ctrls_t dyn{};
+    McConfigParams mc_config_params{};
+    std::optional<image_fmt_desc_t> ext_ds_fmt_desc;
+  };
+
+  // All that is decided about a process call before anything changes.
+  struct Call {
+    Controls controls;
+    HostFrames frames;
+    bool starts_stream = false;  // the host has brought more inputs than the running stream takes
+  };
+
   struct ProcessResult {
     InOutReq next_req;
     bool input_copy_bypassed = false;
@@ -74,21 +88,20 @@ struct ZodServiceContext {
 
   int GetStepReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const;
   int GetDriverInOutReq(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const;
-  int AdaptReqToNewStream(int num_inputs, HostBufReq& call_req) const;
+  int PlanCall(const HostDynCtrls& dyn, const HostFrameGroup& in_group, HostFrameGroup& out_group, Call& call) const;
   int GetHostFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group, const HostFrameGroup& out_group,
-                    HostBufReq call_req, HostFrames& frames);
+                    const HostBufReq& call_req, Call& call) const;
   int GetExtDsFrames(const HostDynCtrls& dyn, const HostFrameGroup& in_group, const HostBufReq& call_req,
-                     int num_inputs, zod::service::ImageList& list);
-  int ProcessLoop(HostFrames& frames, ProcessResult& result);
-  int PreProcessImpl(const HostFrames& frames);
-  int ProcessImpl(HostFrames& frames, ProcessResult& result);
-  int RunStep(InOutReq req, HostFrames& frames, Cursor& cursor, zod_driver_out_release_meta_t& release);
-  InParams TakeInput(const InOutReq& req, HostFrames& frames, Cursor& cursor) const;
-  int PostProcessImpl(ProcessResult& result) const;
+                     int num_inputs, Call& call) const;
+  int ProcessLoop(Call& call, ProcessResult& result);
+  int PreProcessImpl(Call& call) const;
+  int ProcessImpl(Call& call, ProcessResult& result);
+  int RunStep(Call& call, Cursor& cursor, zod_driver_out_release_meta_t& release);
+  InParams TakeInput(const InOutReq& req, bool eos, Call& call, Cursor& cursor) const;
+  void PostProcessImpl(const zod_dynamic_ctrls_t& dyn, ProcessResult& result) const;
   int WriteProcessResult(const ProcessResult& result, HostBufReq& req) const;
 
   bool initialized_ = false;
-  bool eos_triggered_ = false;
   bool is_reset_ = true;
 
   McConfigTuning tuning_{};
@@ -101,10 +114,7 @@ struct ZodServiceContext {
   zod_driver_usecase_params_t usecase_{};
   zod::service::HostUsecaseOptions host_opts_;
 
-  // Set by open, then by every process call that brings valid controls.
-  std::optional<image_fmt_desc_t> ext_ds_fmt_desc_;
-  zod_dynamic_ctrls_t dyn_ctrls_{};
-  McConfigParams mc_config_params_{};
+  Controls controls_;  // set by open, then by every process call that succeeds
 
   zod::driver::synchronous::ZodDriverSynchronous driver_;
 };

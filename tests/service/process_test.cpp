@@ -66,6 +66,7 @@ TEST_F(Process, RefusedBuffersLeaveTheStreamAlone) {
       {short_output, "Process: Unable to retrieve output images from kolo\n"},
       {CallWith({0, 1, 2}), "PreProcessImpl: Provided input buffers do not meet driver requirements\n"},
       {CallWith({0, 1, 2, 3, 4, 0, 1}), "PreProcessImpl: Provided input buffers do not meet driver requirements\n"},
+      {CallWith({0, 1}, 1), "PreProcessImpl: Provided output buffers do not meet driver requirements\n"},
       {CallWith({2}, 1), "PreProcessImpl: Provided output buffers do not meet driver requirements\n"},
   };
   ExpectStreamSurvives([&] {

@@ -187,6 +187,55 @@ TEST_F(Stream, GoesOnAfterAnEngineFailureWithoutTheLostFrame) {
   ExpectDrawnAt(out[1].picture(), 1.5);
 }
 
+TEST_F(Stream, AFailedEndIsDeliveredWhenRepeated) {
+  const std::pair<const char*, void (*)(ZodServiceContext*, bool)> troubles[] = {
+      {"engine", [](ZodServiceContext*, bool on) { on ? platform_fail("nJorvfrcWrapper_Wait", 0, -1) : void(); }},
+      {"low power", [](ZodServiceContext* context, bool on) { kolo_svc_lpm_zod(context, on); }},
+  };
+  Open();
+  for (const auto& [name, trouble] : troubles) {
+    for (const bool only_frame : {false, true}) {
+      SCOPED_TRACE(testing::Message() << name << (only_frame ? ", one frame" : ""));
+      if (!only_frame) {
+        ASSERT_EQ(CallWith({0, 1}).Run(session), KOLO_OK);
+      }
+      Call end = only_frame ? CallWith({1}) : CallWith({});
+      platform_reset();
+      trouble(session.context(), true);
+      EXPECT_EQ(end.Run(session), KOLO_FAILED);
+      trouble(session.context(), false);
+
+      ASSERT_EQ(end.Run(session), KOLO_OK) << log.Text();
+      EXPECT_EQ(end.req.num_out_filled, 1);
+      EXPECT_TRUE(out[0].picture() == pictures[1]);
+      EXPECT_EQ(end.req.num_in, 2);
+    }
+  }
+}
+
+TEST_F(Stream, KeepsNoRefusedControlsWhileOutputsAreOwed) {
+  session.controls = {.valid = 1, .mode = KOLO_MODE_NORMAL, .input_copy = 1, .interp_rate = 7};
+  Open();
+  MemoryClip clip = Clip(3);
+  ASSERT_EQ(session.Step(clip), KOLO_OK);
+  session.controls.interp_rate = 17;
+  ExpectRefusal(CallWith({}, 4), "Process: Unable to get in/out requirements\n");
+  session.controls = {};
+  EXPECT_EQ(Calls(clip), "{0,4}[128,160,192,224]{1,4}[0,32,64,96]{0,4}[128,160,192,224]{1,4}[0]");
+}
+
+TEST_F(Stream, DeliversWhatIsDrawnAlthoughTheNextIntervalIsRefused) {
+  session.controls = host::ControlsFor(14, 240);  // the second interval needs 17 interpolations
+  Open();
+  MemoryClip clip = Clip(2);
+  do {
+    ASSERT_EQ(session.Step(clip), KOLO_OK) << log.Text();
+  } while (session.report().num_in == 0);
+  EXPECT_EQ(clip.outputs.size(), 18u);
+  EXPECT_EQ(std::pair(session.report().num_in, session.report().num_out), std::pair(1, 4));
+  ExpectRefusal(CallWith({2}, 4), "Process: Unable to get in/out requirements\n");
+}
+
 TEST_F(Stream, AllocatesNothing) {
   session.controls = host::ControlsFor(24, 144);
   Open();

@@ -21,6 +21,7 @@ class PipelineParallel final : public PipelineIntf {
   int Reset() override;
   int GetInOutReqToSteadyState(const zod_dynamic_ctrls_t& dyn, InOutReq& req) const override;
   int GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_avail, bool eos, InOutReq& req) const override;
+  bool IsDraining() const override { return false; }
   int Process(const InParams& in, const OutParams& out, zod_driver_out_release_meta_t& release_meta) override;
 };
 
