@@ -1,14 +1,13 @@
 // The allocator inside the fast-memory block: first fit over a fixed table, aware of page borders.
 //
 // A table lives from heap_tab_init to heap_tab_done, within one holding of the block
-// (algo/core/heap_tab_mgr.h sees to that). Between the two, any thread may allocate and free.
+// (zod_vtcm.h). Between the two, any thread may allocate and free.
 // Blocks are packed without padding, so they are as aligned as the sizes asked for before them.
 // With `no_crossing` set, a block lies inside one page.
 #pragma once
 
 #include <cstdint>
 
-#include "mosk.h"
 #include "zox/types.h"
 
 constexpr uint32_t HEAP_TAB_MAX = 128;
@@ -30,7 +29,7 @@ struct heap_tab_t {
   uint32_t min_available;  // the least that heap_tab_print has seen
   uint32_t border_count;
   uintptr_t border[HEAP_TAB_MAX_BORDER];  // where one page ends and the next begins, ascending
-  mosk_mutex_t mutex;                     // guards the nodes, node_count and min_available
+  uint64_t mutex[5];  // room for a mutex of the OS, which guards the nodes, node_count and min_available
 };
 
 struct heap_tab_part_t {

@@ -41,11 +41,6 @@ struct zod_algo_resource_desc_t {
   zod_vtcm_ctx* vtcm;
 };
 
-namespace zod::utils {
-// Whether `buf` is what `req` asks for: size, alignment and file descriptor.
-bool IsScratchValid(const zod_buf_prop_t& req, const zod_buf_desc_t& buf);
-}  // namespace zod::utils
-
 // ---- Frames ----
 
 // 8-bit 4:2:0 with interleaved chroma in either order. Format 1 is accepted and laid out the same.
@@ -74,11 +69,6 @@ ZOX_API int32_t zod_algo_img_init(zod_algo_img_t* img, const zod_algo_img_desc_t
 // A frame over the image's own pixels, whose address must be a multiple of 128.
 ZOX_API int32_t zod_algo_img_init_from_ext_img(zod_algo_img_t* img, const image_t* image);
 ZOX_API void zod_algo_img_destroy(zod_algo_img_t* img);
-
-namespace zod::algo {
-// Same format, width and height; with `strict` the same layout in memory too.
-bool ImgDescEq(const zod_algo_img_desc_t& a, const zod_algo_img_desc_t& b, bool strict);
-}  // namespace zod::algo
 
 // ---- Per-block fields ----
 //
@@ -181,9 +171,7 @@ struct zod_algo_mv_post_proc_out_t {
   zod_algo_pair_meta_t meta;
 };
 
-namespace zod::algo {
-uint32_t MvPostProcOutSize(const zod_algo_mv_post_proc_out_desc_t& desc);
-}
+// The buffer is as large as its four sets together: `mv` twice, `info` and `info2`.
 ZOX_API int32_t zod_algo_mv_post_proc_out_init(zod_algo_mv_post_proc_out_t* out,
                                                const zod_algo_mv_post_proc_out_desc_t* desc, void* buffer,
                                                uint32_t size);
@@ -209,9 +197,7 @@ struct zod_algo_mv_interp_out_t {
   int32_t interp_idx;      // 0 for the first output of the pair
 };
 
-namespace zod::algo {
-uint32_t MvInterpOutSize(const zod_algo_mv_interp_out_desc_t& desc);
-}
+// The buffer is as large as its parts together: two fields of `mv`, and a set for each map.
 ZOX_API int32_t zod_algo_mv_interp_out_init(zod_algo_mv_interp_out_t* out, const zod_algo_mv_interp_out_desc_t* desc,
                                             void* buffer, uint32_t size);
 ZOX_API void zod_algo_mv_interp_out_destroy(zod_algo_mv_interp_out_t* out);

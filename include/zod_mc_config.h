@@ -319,10 +319,3 @@ ZOX_API int32_t zod_mc_config_tuning_get_mc_config(const McConfigTuning* store, 
 // The place of (type, strength) in `record`, or -1.
 ZOX_API int32_t zod_mc_config_tuning_get_index(McConfigParams params);
 ZOX_API void zod_mc_config_tuning_term(McConfigTuning* store);
-
-// What each feature flag, and the forced strength, changes in a record.
-void McConfigSetPqFeaturesMvrNoOverlap(McConfig* config);
-void McConfigSetPqFeaturesGamingScaleMode(McConfig* config);
-void McConfigSetPqFeaturesCamera2xInto1xMv(McConfig* config);
-void McConfigSetPqFeaturesCameraGfbDecisionDisable(McConfig* config);
-void McConfigForceInterp(McConfig* config);

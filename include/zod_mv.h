@@ -10,8 +10,8 @@
 //   base | 256 bytes | level 0: R rows            |
 //                    | level 1 ... | level 2 ...  |    level 2 starts at column 128 of level 1's rows
 //
-// The records own nothing. The functions return 0 or -1 and change nothing when they fail.
-// algo/core/views.h turns the records into the views on which mc/ works.
+// The records own nothing; the functions of zod_algo_desc.h lay them over a buffer. Inside the library,
+// algo/core/ has mv_array.h and frame_buf.h for that, and views.h for the views on which mc/ works.
 #pragma once
 
 #include <cstddef>
@@ -65,27 +65,6 @@ struct MvArrSetDesc_s {
   MvArrDesc_s level[kMvLevels];  // full, half, quarter resolution; 1 and 2 are zero without pyramid
 };
 
-// Bytes of one level's rows; 0 beyond 256 columns or 240 rows.
-uint32_t MvArrDescGetSize(uint32_t element_size, int cols, int rows);
-// The same with the gap before the first row.
-uint32_t MvArrDescGetAllocBufSize(uint32_t element_size, int cols, int rows);
-// Bytes of a set's buffer; 0 outside 16..256 columns and 8..240 rows.
-uint32_t MvArrayGetBufSize(uint32_t element_size, int cols, int rows, bool pyramid);
-
-// Lay a level or a set of at most 240 columns over `buffer`, which is not cleared.
-int MvArrDescBufSetup(MvArrDesc_s* desc, uint32_t element_size, int cols, int rows, void* buffer, uint32_t length);
-int MvArrayBufSetup(MvArrSetDesc_s* set, uint32_t element_size, int cols, int rows, bool pyramid, void* buffer,
-                    uint32_t length);
-// MvArrayBufSetup over exactly MvArrayGetBufSize bytes, which are then cleared.
-int MvArrayBufConfig(MvArrSetDesc_s* set, uint32_t element_size, int cols, int rows, bool pyramid, void* buffer);
-
-// A set on the heap, not cleared. The grid must be valid.
-int MvArrayBufAllocate(MvArrSetDesc_s* set, uint32_t element_size, int width, int height, bool pyramid);
-void MvArrayBufDeallocate(MvArrSetDesc_s* set);
-
-// Fills the set's whole buffer with zeros.
-void MvArrayBufClear(const MvArrSetDesc_s* set);
-
 // ---- Frames ----
 
 constexpr uint32_t kFrameAlign = 128;  // of a frame's address and stride
@@ -114,26 +93,3 @@ struct black_border_coords_t {
   int32_t left;
   int32_t right;
 };
-
-// Mind the order: width before stride. `scanlines` 0 means the height rounded up to 32. Fails for
-// a stride that is no multiple of 128 and for a frame whose bytes do not fit 32 bits.
-int FrameBufDimSetup(FrameBufDim* dim, uint32_t width, uint32_t stride, uint32_t height, uint32_t scanlines);
-
-// Bytes of the luma plane, and of both planes; 0 for null.
-uint32_t FrameBufLumaGetSize(const FrameBufDim* dim);
-uint32_t FrameBufGetSize(const FrameBufDim* dim);
-
-// Lay a frame, or a luma-only frame, over `buffer`.
-int FrameBufConfig(FrameBuf* frame, const FrameBufDim* dim, void* buffer, uint32_t length);
-int FrameBufLumaConfig(FrameBuf* frame, const FrameBufDim* dim, void* buffer, uint32_t length);
-
-// A black frame on the heap.
-int FrameBufAllocate(const FrameBufDim* dim, FrameBuf* frame);
-void FrameBufDeallocate(const FrameBufDim* dim, FrameBuf* frame);
-
-// Luma 0, chroma 128.
-void FrameBufClear(const FrameBufDim* dim, const FrameBuf* frame);
-// Copies the planes as runs of bytes, as many as the smaller frame has; strides are not looked at.
-void FrameBufCopy(const FrameBufDim* dst_dim, const FrameBuf* dst, const FrameBufDim* src_dim, const FrameBuf* src);
-// Exchanges the memory of two frames; what belongs to staging stays.
-void FrameBufSwap(const FrameBufDim* dim, FrameBuf* a, FrameBuf* b);

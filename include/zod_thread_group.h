@@ -10,7 +10,7 @@
 namespace zod::utils {
 
 // Standard layout with the utility group first: a pointer to one is a pointer to the other.
-class ZodThreadGroup {
+class ZOX_CLASS_API ZodThreadGroup {
  public:
   struct Opts {
     uint32_t num_threads;

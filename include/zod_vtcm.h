@@ -7,7 +7,6 @@
 
 #include <cstdint>
 
-#include "compute_resource.h"
 #include "zox/types.h"
 
 // How long the algorithm waits for the block.
@@ -39,8 +38,8 @@ struct zod_vtcm_ctx {
   void* address;  // of the block, while it is held
   uint32_t size;
   uint32_t acquired;
-  uint32_t no_vtcm;  // nothing was asked for: acquiring succeeds and yields no memory
-  compute_res_attr_t attr;
+  uint32_t no_vtcm;   // nothing was asked for: acquiring succeeds and yields no memory
+  uint32_t attr[16];  // room for the manager's record of the request
   uint32_t handle;
   uint32_t persistent;
 };

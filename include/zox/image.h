@@ -1,6 +1,6 @@
 // An image: a format descriptor bound to a buffer. It is a view, owns no pixels and is valid while its buffer is.
 //
-// An image_t points into itself (`plane_intf.ctx`, and `buf` after image_init), so never copy or move one:
+// An image_t points into itself (`plane_intf.ctx`, and `buf` after image_init), so it cannot be copied or moved:
 // build a second image over the same buffer instead.
 #pragma once
 
@@ -29,6 +29,7 @@ struct image_t {
   buf_desc_t* buf;                          // not owned
   image_plane_intf_t plane_intf;
   buf_desc_t own_buf;  // image_init's copy of the caller's descriptor
+  [[no_unique_address]] zox::Pinned pinned;
 };
 
 // Builds `img` over a copy of `buf`. Returns 0, or 1 for a NULL argument, a buffer with an offset (logged),

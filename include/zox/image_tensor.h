@@ -1,6 +1,6 @@
 // Tensors: height x width x depth samples in a caller's buffer, with margins on all four sides so that filters can
 // read past the edges. A tile is a rectangular window into a tensor. Both carry the plane interface of image.h,
-// point into themselves like an image_t, and must not be copied or moved.
+// point into themselves like an image_t, and cannot be copied or moved.
 //
 // Neighbouring rows and planes share their margins:
 //   stride     = bytes of (width + max(left, right)) pixels, rounded up to stride_align
@@ -48,6 +48,7 @@ struct image_tensor_t {
   uint32_t plane_size;
   uint32_t stride;
   image_plane_intf_t plane_intf;
+  [[no_unique_address]] zox::Pinned pinned;
 };
 
 struct image_tensor_tile_desc_t {
@@ -70,6 +71,7 @@ struct image_tensor_tile_t {
   uint32_t plane_size;  // the tensor's
   uint32_t stride;      // the tensor's
   image_plane_intf_t plane_intf;
+  [[no_unique_address]] zox::Pinned pinned;
 };
 
 // Statuses are 0, or 1 with a message. Queries give 0 or NULL for a NULL argument or a plane that is not there.

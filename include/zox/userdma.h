@@ -13,16 +13,14 @@
 #include <cstdint>
 
 #include "zox/types.h"
+#include "zox/userdma_desc.h"
 
-// The engine's descriptors; see userdma_engine.h.
-struct dma_desc_t;
-struct dma_desc_2d_t;
-
-// Holds one descriptor. It points into itself: do not copy or move it once it is initialised. A submitted holder must
-// stay in place until its thread has seen it done, or it is done and the thread has submitted another behind it.
+// Holds one descriptor. A submitted holder must live until its thread has seen it done, or it is done and the thread
+// has submitted another behind it.
 struct zox_userdma_desc_t {
   uint8_t storage[48 + 4 * sizeof(uintptr_t)];  // a 2-D descriptor at the first 32-byte boundary
   dma_desc_2d_t* desc;
+  [[no_unique_address]] zox::Pinned pinned;
 };
 
 // A bypassed side is read or written around the cache.
@@ -77,3 +75,6 @@ ZOX_API int DMA_memcopy_ex(void* dst, const void* src, uint32_t length, dma_desc
 ZOX_API int DMA_memcopy_2D_ex(void* dst, const void* src, dma_desc_2d_t* desc, uint32_t roi_width, uint32_t roi_height,
                               uint32_t dst_stride, uint32_t src_stride, uint32_t dst_width_offset,
                               uint32_t src_width_offset, uint32_t order, uint32_t bypass_dst, uint32_t bypass_src);
+// Starts the chain that begins at `head`, once this thread's earlier work is done. zox_userdma_wait_for_idle waits for
+// it; no holder can be submitted while it runs.
+ZOX_API int zox_userdma_start(dma_desc_t* head);

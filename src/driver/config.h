@@ -13,7 +13,7 @@
 #include "driver/modules.h"
 #include "driver/records.h"
 #include "driver/vote/vote_config.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 
 namespace zod::driver::impl {
 

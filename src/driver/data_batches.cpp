@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "algo/core/algo_desc.h"
 #include "driver/buffers.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

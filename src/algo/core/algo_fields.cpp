@@ -1,6 +1,8 @@
 // The per-block fields of zod_algo_desc.h, and the records that are made of several.
 #include <utility>
 
+#include "algo/core/algo_desc.h"
+#include "algo/core/mv_array.h"
 #include "zod_algo_desc.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

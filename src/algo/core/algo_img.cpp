@@ -1,4 +1,6 @@
 // The frames of zod_algo_desc.h.
+#include "algo/core/algo_desc.h"
+#include "algo/core/frame_buf.h"
 #include "zod_algo_desc.h"
 #include "zox/image.h"
 #include "zox/memory/align.h"

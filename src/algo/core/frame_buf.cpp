@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "algo/core/blk_info.h"
-#include "zod_mv.h"
+#include "algo/core/frame_buf.h"
 #include "zox/mem.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

@@ -13,6 +13,9 @@ constexpr uint32_t kSmallestPage = 4096;  // pages grow from here by factors of 
 constexpr uint32_t kLargestPage = 16 << 20;
 constexpr uint32_t kMaxBorders = HEAP_TAB_MAX_BORDER - 2;
 
+static_assert(sizeof(mosk_mutex_t) <= sizeof(heap_tab_t::mutex) && alignof(mosk_mutex_t) <= alignof(uint64_t));
+mosk_mutex_t* MutexOf(heap_tab_t* heap) { return reinterpret_cast<mosk_mutex_t*>(heap->mutex); }
+
 // A cleared table has no mutex. Its head changes only in init and done, so this needs no lock.
 bool IsLive(const heap_tab_t* heap) { return heap->head != nullptr; }
 
@@ -124,13 +127,13 @@ int32_t heap_tab_init(heap_tab_t* heap, uintptr_t address, uint32_t size, int cl
   heap->node_count = 1;
   heap->total_size = size;
   heap->min_available = size;
-  mosk_mutex_init(&heap->mutex);
+  mosk_mutex_init(MutexOf(heap));
   return ZOX_OK;
 }
 
 int32_t heap_tab_done(heap_tab_t* heap) {
   if (heap == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Error Heap is NULL!\n");
-  if (IsLive(heap)) mosk_mutex_destroy(&heap->mutex);
+  if (IsLive(heap)) mosk_mutex_destroy(MutexOf(heap));
   return heap_tab_void(heap);
 }
 
@@ -144,7 +147,7 @@ uintptr_t heap_tab_allocate(heap_tab_t* heap, uint32_t size, int no_crossing) {
   if (heap == nullptr) return ZOX_FAIL(0, "%s Error: heap is NULL \n");
   if (size == 0 || !IsLive(heap)) return 0;
 
-  zox::CMutex mutex(&heap->mutex);
+  zox::CMutex mutex(MutexOf(heap));
   const zox::LockGuard lock(mutex);
   auto [node, address] = FirstFit(heap, size, no_crossing);
   if (node == nullptr) return ZOX_FAIL(0, "%s Error: Not enough memory \n");
@@ -169,7 +172,7 @@ int32_t heap_tab_free(heap_tab_t* heap, uintptr_t address) {
   if (heap == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return ZOX_FAILED;
 
-  zox::CMutex mutex(&heap->mutex);
+  zox::CMutex mutex(MutexOf(heap));
   const zox::LockGuard lock(mutex);
   heap_tab_node_t* node = heap->head;
   while (node != nullptr && !(node->used && node->address == address)) node = node->next;
@@ -186,7 +189,7 @@ int32_t heap_tab_free(heap_tab_t* heap, uintptr_t address) {
 uint32_t heap_tab_get_max_available_size(heap_tab_t* heap, int no_crossing) {
   if (heap == nullptr) return ZOX_FAIL(0, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return 0;
-  zox::CMutex mutex(&heap->mutex);
+  zox::CMutex mutex(MutexOf(heap));
   const zox::LockGuard lock(mutex);
   return LargestBlock(heap, no_crossing);
 }
@@ -194,7 +197,7 @@ uint32_t heap_tab_get_max_available_size(heap_tab_t* heap, int no_crossing) {
 uint32_t heap_tab_get_total_available_size(heap_tab_t* heap) {
   if (heap == nullptr) return ZOX_FAIL(0, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return 0;
-  zox::CMutex mutex(&heap->mutex);
+  zox::CMutex mutex(MutexOf(heap));
   const zox::LockGuard lock(mutex);
   return FreeBytes(heap);
 }
@@ -224,7 +227,7 @@ int32_t heap_tab_print(heap_tab_t* heap) {
   if (heap == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Error Heap is NULL!\n");
   if (!IsLive(heap)) return ZOX_OK;
 
-  zox::CMutex mutex(&heap->mutex);
+  zox::CMutex mutex(MutexOf(heap));
   const zox::LockGuard lock(mutex);
   ZOX_TRACE("%s: heap=%p, start_addrr=0x%x, heap size=%u, list_cnt=%d, list=%p, no_borders=%d\n", heap,
             heap->head->address, heap->total_size, heap->node_count, heap->head, heap->border_count);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "algo/core/scratch.h"
 #include "zod_mbi.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

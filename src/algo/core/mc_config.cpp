@@ -1,8 +1,8 @@
 // Drawing an McConfig: a stored record, two rows of the strength tables, then the features.
 #include <algorithm>
 
+#include "algo/core/mc_config.h"
 #include "algo/core/mc_config_tables.h"
-#include "zod_mc_config.h"
 #include "zox/os/log.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <cassert>
 #include <cstdlib>
 
-#include "zod_mv.h"
+#include "algo/core/mv_array.h"
 #include "zox/mem.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

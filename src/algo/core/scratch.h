@@ -1,5 +1,5 @@
 // Scratch memory in the terms of the algorithm and the driver: the utility library's requirement
-// and arena, with the requirement as a zod_buf_prop_t. IsScratchValid is in zod_algo_desc.h.
+// and arena, with the requirement as a zod_buf_prop_t.
 #pragma once
 
 #include <algorithm>
@@ -20,5 +20,8 @@ struct ScratchReq : zox::ScratchReq {
 };
 
 using ScratchArena = zox::ScratchArena;
+
+// Whether `buf` is what `req` asks for: size, alignment and file descriptor.
+bool IsScratchValid(const zod_buf_prop_t& req, const zod_buf_desc_t& buf);
 
 }  // namespace zod::utils

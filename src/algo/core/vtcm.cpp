@@ -1,11 +1,15 @@
 #include <algorithm>
 
+#include "compute_resource.h"
 #include "zod_vtcm.h"
 #include "zox/os/log.h"
 
 namespace {
 
 constexpr uint32_t kDefaultReserveTimeoutUs = 500;
+
+static_assert(sizeof(compute_res_attr_t) == sizeof(zod_vtcm_ctx::attr) && alignof(compute_res_attr_t) == 4);
+compute_res_attr_t* AttrOf(zod_vtcm_ctx* ctx) { return reinterpret_cast<compute_res_attr_t*>(ctx->attr); }
 
 // Makes a call of the manager, if the platform has it.
 template <class Function, class... Args>
@@ -15,7 +19,7 @@ bool Succeeds(Function* call, Args... args) {
 
 // Gets the context its handle, and unless it is persistent the block with it.
 bool AcquireHandle(zod_vtcm_ctx* ctx, uint32_t timeout_us) {
-  ctx->handle = compute_res.acquire != nullptr ? compute_res.acquire(&ctx->attr, timeout_us) : 0;
+  ctx->handle = compute_res.acquire != nullptr ? compute_res.acquire(AttrOf(ctx), timeout_us) : 0;
   return ctx->handle != 0;
 }
 
@@ -84,13 +88,13 @@ int32_t zod_vtcm_init(zod_vtcm_ctx* ctx, const zod_vtcm_params* params) {
   }
 
   const bool persistent = params->persistent != 0;
-  if (!Succeeds(compute_res.attr_init, &ctx->attr))
+  if (!Succeeds(compute_res.attr_init, AttrOf(ctx)))
     return ZOX_FAIL(ZOX_FAILED, "%s: PLON_compute_res_attr_init failed");
-  if (!Succeeds(compute_res.attr_set_vtcm_param_v2, &ctx->attr, params->size, params->min_page_size,
+  if (!Succeeds(compute_res.attr_set_vtcm_param_v2, AttrOf(ctx), params->size, params->min_page_size,
                 params->min_size)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: PLON_compute_res_attr_set_vtcm_param_v2 failed");
   }
-  if (!Succeeds(compute_res.attr_set_cache_mode, &ctx->attr, persistent)) {
+  if (!Succeeds(compute_res.attr_set_cache_mode, AttrOf(ctx), persistent)) {
     return ZOX_FAIL(ZOX_FAILED, "%s: PLON_compute_res_attr_set_cache_mode failed");
   }
   if (persistent && !AcquireHandle(ctx, params->timeout_valid ? params->timeout_us : kDefaultReserveTimeoutUs)) {
@@ -124,7 +128,7 @@ int32_t zod_vtcm_acquire(zod_vtcm_ctx* ctx, uint32_t timeout_us) {
 
   void* address = nullptr;
   uint32_t size = 0;
-  if (!Succeeds(compute_res.attr_get_vtcm_ptr_v2, &ctx->attr, &address, &size)) {
+  if (!Succeeds(compute_res.attr_get_vtcm_ptr_v2, AttrOf(ctx), &address, &size)) {
     GiveBlockBack(ctx);
     return ZOX_FAIL(ZOX_FAILED, "%s: PLON_compute_res_attr_get_vtcm_ptr_v2 failed");
   }

@@ -7,31 +7,34 @@
 
 #include "mc/lines.h"
 #include "zod_mv.h"
+#include "zox/types.h"
 
-void FrameBorderInterpolation(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev, const FrameBuf* next,
-                              const black_border_coords_t* box, const black_border_coords_t* second_box,
-                              const FrameBuf* out);
-void FrameBorderInterpolationLuma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev, const FrameBuf* next,
-                                  const black_border_coords_t* box, const black_border_coords_t* second_box,
-                                  const FrameBuf* out);
-void FrameBorderInterpolationChroma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev, const FrameBuf* next,
-                                    const black_border_coords_t* box, const black_border_coords_t* second_box,
-                                    const FrameBuf* out);
+ZOX_API void FrameBorderInterpolation(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev, const FrameBuf* next,
+                                      const black_border_coords_t* box, const black_border_coords_t* second_box,
+                                      const FrameBuf* out);
+ZOX_API void FrameBorderInterpolationLuma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
+                                          const FrameBuf* next, const black_border_coords_t* box,
+                                          const black_border_coords_t* second_box, const FrameBuf* out);
+ZOX_API void FrameBorderInterpolationChroma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
+                                            const FrameBuf* next, const black_border_coords_t* box,
+                                            const black_border_coords_t* second_box, const FrameBuf* out);
 
 // `quota` 1 to 4 is the top, bottom, left or right band, which may be blended at the same time; 0 is all four.
 // A larger one, or a `t` above 255, is logged and nothing is written.
-void SEBU_FrameBorderInterpolationLuma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev, const FrameBuf* next,
-                                       const black_border_coords_t* box, const black_border_coords_t* second_box,
-                                       const FrameBuf* out, uint32_t quota);
-void SEBU_FrameBorderInterpolationChroma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev, const FrameBuf* next,
-                                         const black_border_coords_t* box, const black_border_coords_t* second_box,
-                                         const FrameBuf* out, uint32_t quota);
+ZOX_API void SEBU_FrameBorderInterpolationLuma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
+                                               const FrameBuf* next, const black_border_coords_t* box,
+                                               const black_border_coords_t* second_box, const FrameBuf* out,
+                                               uint32_t quota);
+ZOX_API void SEBU_FrameBorderInterpolationChroma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
+                                                 const FrameBuf* next, const black_border_coords_t* box,
+                                                 const black_border_coords_t* second_box, const FrameBuf* out,
+                                                 uint32_t quota);
 
 // The same blend of the one byte at row `y` and column `x` of a plane.
-void frame_border_interp_prev_next_blend_luma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
-                                              const FrameBuf* next, const FrameBuf* out, int y, int x);
-void frame_border_interp_prev_next_blend_chroma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
-                                                const FrameBuf* next, const FrameBuf* out, int y, int x);
+ZOX_API void frame_border_interp_prev_next_blend_luma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
+                                                      const FrameBuf* next, const FrameBuf* out, int y, int x);
+ZOX_API void frame_border_interp_prev_next_blend_chroma(uint32_t t, const FrameBufDim* dim, const FrameBuf* prev,
+                                                        const FrameBuf* next, const FrameBuf* out, int y, int x);
 
 namespace zod::algo::interp {
 

@@ -13,6 +13,7 @@
 #include "algo/interp/interpolate_rows.h"
 #include "zod_mc_config.h"
 #include "zod_mv.h"
+#include "zox/types.h"
 
 struct FrameInterpolationParams {
   int32_t t;      // the output's phase, 0 (previous frame) to 256 (next frame)
@@ -56,26 +57,26 @@ struct FrameInterpolationArgs {
 };
 
 // Enough for either route; 0 unless `num_threads` is 1, 2 or 4.
-uint32_t FrameInterpolation_GetScratchSize(uint32_t num_threads);
-uint32_t FrameInterpolationCommon_GetScratchSize(uint32_t num_threads);
-uint32_t FrameInterpolationRef_GetScratchSize();
+ZOX_API uint32_t FrameInterpolation_GetScratchSize(uint32_t num_threads);
+ZOX_API uint32_t FrameInterpolationCommon_GetScratchSize(uint32_t num_threads);
+ZOX_API uint32_t FrameInterpolationRef_GetScratchSize();
 
 // Checks the scratch, clears it and shares it out. The two halves of that check nothing.
-int FrameInterpolation_SetupArgs(FrameInterpolationArgs* args, uint32_t num_threads,
-                                 const FrameInterpolationScratch* scratch);
-int FrameInterpolationCommon_SetupArgs(FrameInterpolationCommonArgs* args, uint32_t num_threads,
-                                       const FrameInterpolationScratch* scratch);
-int FrameInterpolationRef_SetupArgs(FrameInterpolationRefArgs* args, const FrameInterpolationScratch* scratch);
+ZOX_API int FrameInterpolation_SetupArgs(FrameInterpolationArgs* args, uint32_t num_threads,
+                                         const FrameInterpolationScratch* scratch);
+ZOX_API int FrameInterpolationCommon_SetupArgs(FrameInterpolationCommonArgs* args, uint32_t num_threads,
+                                               const FrameInterpolationScratch* scratch);
+ZOX_API int FrameInterpolationRef_SetupArgs(FrameInterpolationRefArgs* args, const FrameInterpolationScratch* scratch);
 
 // The vector route. Index i of n draws the block rows i, i + n, ...: the threads never wait for each other, and share
 // the load evenly when only a part of the picture moves. Both phases are clipped to 1..255.
-int FrameInterpolation(const FrameInterpolationParams* params, const FrameInterpolationCommonArgs* args,
-                       int32_t thread_index);
+ZOX_API int FrameInterpolation(const FrameInterpolationParams* params, const FrameInterpolationCommonArgs* args,
+                               int32_t thread_index);
 
 // Index 0 draws the whole frame, the others nothing. Candidates that leave the frame are reported, once a frame.
-int FrameInterpolation_Ref(const FrameInterpolationParams* params, const FrameInterpolationArgs* args,
-                           uint32_t thread_index);
-int ZOD_FrameInterpolationCommon(const FrameInterpolationParams* params, const FrameInterpolationRefArgs* args);
+ZOX_API int FrameInterpolation_Ref(const FrameInterpolationParams* params, const FrameInterpolationArgs* args,
+                                   uint32_t thread_index);
+ZOX_API int ZOD_FrameInterpolationCommon(const FrameInterpolationParams* params, const FrameInterpolationRefArgs* args);
 
 namespace zod::algo::interp {
 

@@ -5,22 +5,23 @@
 #include <cstdint>
 
 #include "algo/interp/frame_interpolation.h"
+#include "zox/types.h"
 
 // Chooses by args->num_threads.
-int FrameInterpolationCommon_mt(const FrameInterpolationParams* params, const FrameInterpolationCommonArgs* args,
-                                int32_t thread_index);
+ZOX_API int FrameInterpolationCommon_mt(const FrameInterpolationParams* params,
+                                        const FrameInterpolationCommonArgs* args, int32_t thread_index);
 
 // The whole frame on the calling thread.
-int FrameInterpolationCommon(const FrameInterpolationParams* params, const FrameInterpolationCommonArgs* args);
+ZOX_API int FrameInterpolationCommon(const FrameInterpolationParams* params, const FrameInterpolationCommonArgs* args);
 
 namespace ZODInterp {
 
 // One, two and four threads.
-int FrameInterpolationCommon_st_main(const FrameInterpolationParams* params,
-                                     const FrameInterpolationCommonThreadArgs* args);
-int FrameInterpolationCommon_m(const FrameInterpolationParams* params, const FrameInterpolationCommonArgs* args,
-                               int32_t thread_index);
-int FrameInterpolationCommon_m_in4threads(const FrameInterpolationParams* params,
-                                          const FrameInterpolationCommonArgs* args, int32_t thread_index);
+ZOX_CXX_API int FrameInterpolationCommon_st_main(const FrameInterpolationParams* params,
+                                                 const FrameInterpolationCommonThreadArgs* args);
+ZOX_CXX_API int FrameInterpolationCommon_m(const FrameInterpolationParams* params,
+                                           const FrameInterpolationCommonArgs* args, int32_t thread_index);
+ZOX_CXX_API int FrameInterpolationCommon_m_in4threads(const FrameInterpolationParams* params,
+                                                      const FrameInterpolationCommonArgs* args, int32_t thread_index);
 
 }  // namespace ZODInterp

@@ -4,6 +4,7 @@
 
 #include "algo/core/flow.h"
 #include "algo/core/frame_box.h"
+#include "algo/core/frame_buf.h"
 #include "algo/core/vector_memory.h"
 #include "algo/interp/frame_border.h"
 #include "zox/os/log.h"

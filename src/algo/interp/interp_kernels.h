@@ -9,40 +9,42 @@
 #include <cstdint>
 
 #include "algo/interp/frame_interpolation.h"
+#include "zox/types.h"
 
 // The weights of the nine candidates of each pixel: entry (line * size + pixel) * 9 + candidate.
-extern const std::array<uint8_t, 576> spatial_weight_lut;  // size 8
-extern const std::array<uint8_t, 144> chroma_weight_lut;   // size 4, a pixel being a U,V pair
-void ConstructSpatialWeightLUT(int32_t size, uint32_t* table);
+ZOX_API const std::array<uint8_t, 576> spatial_weight_lut;  // size 8
+ZOX_API const std::array<uint8_t, 144> chroma_weight_lut;   // size 4, a pixel being a U,V pair
+ZOX_API void ConstructSpatialWeightLUT(int32_t size, uint32_t* table);
 
 // The nine scaled candidates of both fields. Those that leave the frame are reported, and stored like the others.
-void get_mv_9candidates(const MvArrDesc_s* backward, const MvArrDesc_s* forward, int r, int c, int rows, int cols,
-                        int width, int height, int backward_scale, int forward_scale, mv16_t_* backward_candidates,
-                        mv16_t_* forward_candidates);
+ZOX_API void get_mv_9candidates(const MvArrDesc_s* backward, const MvArrDesc_s* forward, int r, int c, int rows,
+                                int cols, int width, int height, int backward_scale, int forward_scale,
+                                mv16_t_* backward_candidates, mv16_t_* forward_candidates);
 
 // Add the weighted candidates to the sums, which start at 0, and then divide those by the total weight.
 // The first follows EdgeRule::kBlock and reports windows that leave the frame. The second is silent, and takes a pixel
 // as it is where the one below or to the right of it lies outside.
-void unidir_blend_mod(const FrameBuf* frame, const FrameBufDim* dim, const mv16_t_* candidates, int r, int c,
-                      const uint8_t* luma_weights, const uint8_t* chroma_weights, uint32_t* luma_sums,
-                      uint32_t* chroma_sums);
-void unidir_blend(const FrameBuf* frame, const FrameBufDim* dim, const mv16_t_* candidates, int r, int c,
-                  const uint8_t* luma_weights, const uint8_t* chroma_weights, uint32_t* luma_sums,
-                  uint32_t* chroma_sums);
+ZOX_API void unidir_blend_mod(const FrameBuf* frame, const FrameBufDim* dim, const mv16_t_* candidates, int r, int c,
+                              const uint8_t* luma_weights, const uint8_t* chroma_weights, uint32_t* luma_sums,
+                              uint32_t* chroma_sums);
+ZOX_API void unidir_blend(const FrameBuf* frame, const FrameBufDim* dim, const mv16_t_* candidates, int r, int c,
+                          const uint8_t* luma_weights, const uint8_t* chroma_weights, uint32_t* luma_sums,
+                          uint32_t* chroma_sums);
 
 // The maps spread to the block's pixels.
-void interpolate_blend_weights(const MvArrDesc_s* blend_map, const MvArrDesc_s* fb_map, int r, int c,
-                               uint8_t* next_weights, uint8_t* prev_weights, uint8_t* factors);
+ZOX_API void interpolate_blend_weights(const MvArrDesc_s* blend_map, const MvArrDesc_s* fb_map, int r, int c,
+                                       uint8_t* next_weights, uint8_t* prev_weights, uint8_t* factors);
 
 // The weights of next, corrected if `enable` is set, and 64 minus them. The gradients are strips of whole lines.
-void compute_weights_fw_bw(int c, const uint8_t* next_gradients, const uint8_t* prev_gradients,
-                           const uint8_t* next_weights, const uint8_t* prev_weights, int enable,
-                           const small_object_controls_t* settings, uint8_t* weights, uint8_t* complements);
+ZOX_API void compute_weights_fw_bw(int c, const uint8_t* next_gradients, const uint8_t* prev_gradients,
+                                   const uint8_t* next_weights, const uint8_t* prev_weights, int enable,
+                                   const small_object_controls_t* settings, uint8_t* weights, uint8_t* complements);
 
 // Draws the visible part of the block from its four predictions.
-void bidir_blend(const uint8_t* weights, const uint8_t* factors, const uint8_t* next_luma, const uint8_t* prev_luma,
-                 const uint8_t* next_chroma, const uint8_t* prev_chroma, int r, int c, int t_lfb, const FrameBuf* prev,
-                 const FrameBuf* next, const FrameBufDim* dim, const FrameBuf* out);
+ZOX_API void bidir_blend(const uint8_t* weights, const uint8_t* factors, const uint8_t* next_luma,
+                         const uint8_t* prev_luma, const uint8_t* next_chroma, const uint8_t* prev_chroma, int r, int c,
+                         int t_lfb, const FrameBuf* prev, const FrameBuf* next, const FrameBufDim* dim,
+                         const FrameBuf* out);
 
 // What these forms share with those of interp_kernels_sebu.h.
 namespace zod::algo::interp {

@@ -1,6 +1,7 @@
 // The exported functions of frame interpolation: checks, scratch, and the choice of a driver.
 #include <algorithm>
 
+#include "algo/core/algo_desc.h"
 #include "algo/core/module.h"
 #include "algo/core/scratch.h"
 #include "algo/interp/interp_drivers.h"

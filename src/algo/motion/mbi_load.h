@@ -19,27 +19,28 @@
 
 #include "zod_mbi.h"
 #include "zod_mv.h"
+#include "zox/types.h"
 
-void load_mvecs_binary_DRUSK3(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out, int reserved,
-                              int aligned);
-void SEBU_load_mvecs_binary_DRUSK3(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
-                                   int aligned, int aligned_copy);
+ZOX_API void load_mvecs_binary_DRUSK3(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
+                                      int reserved, int aligned);
+ZOX_API void SEBU_load_mvecs_binary_DRUSK3(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
+                                           int aligned, int aligned_copy);
 
-void load_mvecs_binary_GPU1(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out, int reserved,
-                            int aligned);
-void SEBU_load_mvecs_binary_GPU1(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out, int aligned,
-                                 int aligned_copy);
+ZOX_API void load_mvecs_binary_GPU1(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
+                                    int reserved, int aligned);
+ZOX_API void SEBU_load_mvecs_binary_GPU1(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
+                                         int aligned, int aligned_copy);
 
 // With `medians`, levels 1 and 2 get the lower medians of 2x2 and 4x4 blocks; the SEBU_ name never writes them.
-void load_mvecs_binary_DRUSK2(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out, int medians,
-                              int format);
-void SEBU_load_mvecs_binary_DRUSK2(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
-                                   int medians, int format);
+ZOX_API void load_mvecs_binary_DRUSK2(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
+                                      int medians, int format);
+ZOX_API void SEBU_load_mvecs_binary_DRUSK2(const uint32_t* records, const zod_mbi_desc_t* desc, MvArrSetDesc_s* out,
+                                           int medians, int format);
 
 constexpr int kMedianLimit = 49;
 
 // The lower median of at most kMedianLimit values, which are reordered; 0 when there are none.
-int16_t find_median(int16_t* values, int n);
+ZOX_API int16_t find_median(int16_t* values, int n);
 
 // mc::BlockMedian on arrays of mv_t_: 32x32-block vectors from 8x8-block vectors. Returns 0.
-int CalculateBlockMedianx2x4(const MvArrDesc_s* src, MvArrDesc_s* dst);
+ZOX_API int CalculateBlockMedianx2x4(const MvArrDesc_s* src, MvArrDesc_s* dst);

@@ -5,6 +5,7 @@
 
 #include "algo/core/blk_info.h"
 #include "algo/core/module.h"
+#include "algo/core/mv_array.h"
 #include "algo/core/scratch.h"
 #include "algo/mv_interp/output.h"
 #include "zod_algo_mv_interp.h"

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "algo/core/blk_info.h"
+#include "algo/core/mv_array.h"
 #include "algo/core/word_fields.h"
 #include "algo/fallback/fallback.h"
 #include "algo/project/project.h"

@@ -4,6 +4,7 @@
 
 #include "algo/core/band.h"
 #include "algo/core/image_scale.h"
+#include "algo/core/mv_array.h"
 #include "algo/core/mv_kernels.h"
 #include "algo/core/scale_rows.h"
 #include "algo/core/views.h"

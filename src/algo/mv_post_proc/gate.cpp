@@ -1,5 +1,6 @@
 #include "algo/mv_post_proc/gate.h"
 
+#include "algo/core/frame_buf.h"
 #include "zox/os/log.h"
 
 namespace zod::algo::mv_post_proc::impl {

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "algo/core/frame_buf.h"
+#include "algo/core/mv_array.h"
 #include "algo/core/word_fields.h"
 #include "algo/refine/refine.h"
 #include "engine/mvr/mvr_hw.h"

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "algo/core/algo_desc.h"
 #include "algo/core/module.h"
 #include "algo/mv_post_proc/memory.h"
 #include "algo/mv_post_proc/pair.h"

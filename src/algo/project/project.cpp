@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cassert>
 
+#include "algo/core/mv_array.h"
 #include "algo/core/word_fields.h"
 #include "algo/project/phase.h"
 #include "zox/memory/align.h"

@@ -1,5 +1,7 @@
 #include "algo/refine/mvr_params.h"
 
+#include "algo/core/frame_buf.h"
+#include "algo/core/mv_array.h"
 #include "algo/refine/refine.h"
 #include "zox/os/log.h"
 
@@ -65,6 +67,8 @@ MvrMvBidir VectorsOf(const MvArrDesc_s* fwd, const MvArrDesc_s* bwd) {
 }
 
 }  // namespace
+
+MvrData::~MvrData() = default;
 
 int32_t MvrData::TranslateParams(const InParamsPass1& in, const MvrConfig& config, MvrInParamsPass1& hw_in) {
   if (InitImages({*in.prev, *in.next, in.dim}, kPass1Messages, pass1_prev_, pass1_next_) != ZOX_OK) return ZOX_FAILED;

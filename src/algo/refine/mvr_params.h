@@ -13,6 +13,7 @@
 #include "engine/mvr/mvr_hw.h"
 #include "zod_mv.h"
 #include "zox/image/image_obj.h"
+#include "zox/types.h"
 
 namespace zod::mvr::utils {
 
@@ -47,10 +48,12 @@ struct OutParamsPass2 {
 
 // The functions return ZOX_OK, or ZOX_FAILED without having written the adapter's records. Nothing is allocated.
 // A field beyond 256 x 240 blocks gets the size 0, which the adapter refuses.
-class MvrData {
+class ZOX_CLASS_API MvrData {
  public:
   // An image points into itself, so it is built in its slot and never moved.
   using ImageSlot = std::optional<Image<BufNoAllocPolicy>>;
+
+  ~MvrData();
 
   // Each replaces the two images of its own pass.
   int32_t Translate(const InParamsPass1& in, const OutParamsPass1& out, const hw::mvr::MvrConfig& config,

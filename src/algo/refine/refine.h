@@ -24,13 +24,14 @@
 
 // ---- Cross check: sets or clears kInfoBwdPassed and kInfoFwdPassed. The grid is that of the first field. ----
 
-void MVCrossCheck(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd, MvArrDesc_s* info_field,
-                  const CrossCheckConfig* xchk);
+ZOX_API void MVCrossCheck(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd, MvArrDesc_s* info_field,
+                          const CrossCheckConfig* xchk);
 // `mv_field` is the field of direction `dir`. Needs 128 bytes.
-int32_t SEBU_MVCrossCheckDir_vtcm_all(const MvArrDesc_s* mv_field, const MvArrDesc_s* mv_other, MvArrDesc_s* info_field,
-                                      const CrossCheckConfig* xchk, uint32_t dir, void* vtcm, uint32_t vtcm_size);
+ZOX_API int32_t SEBU_MVCrossCheckDir_vtcm_all(const MvArrDesc_s* mv_field, const MvArrDesc_s* mv_other,
+                                              MvArrDesc_s* info_field, const CrossCheckConfig* xchk, uint32_t dir,
+                                              void* vtcm, uint32_t vtcm_size);
 // Copies the bits `mask` of every word. Returns 0, or -1 for null.
-int32_t SEBU_MergeInfo(MvArrDesc_s* dst, const MvArrDesc_s* src, uint16_t mask);
+ZOX_API int32_t SEBU_MergeInfo(MvArrDesc_s* dst, const MvArrDesc_s* src, uint16_t mask);
 
 namespace zod::algo {
 // Reads all rows of `mv_other`.
@@ -40,12 +41,12 @@ void CrossCheckRows(const MvArrDesc_s& mv_field, const MvArrDesc_s& mv_other, co
 
 // ---- Outliers among the 32x32 vectors, judged on the quarter-size frames. At most 64 x 64 blocks. ----
 
-void Refinement32x32(MvArrDesc_s* bwd32, MvArrDesc_s* fwd32, const MvArrDesc_s* info32, const FrameBuf* prev4,
-                     const FrameBuf* next4, const FrameBufDim* dims4, const McConfig* cfg);
+ZOX_API void Refinement32x32(MvArrDesc_s* bwd32, MvArrDesc_s* fwd32, const MvArrDesc_s* info32, const FrameBuf* prev4,
+                             const FrameBuf* next4, const FrameBufDim* dims4, const McConfig* cfg);
 // Needs 2048 bytes and 128 for each row.
-int32_t SEBU_Refinement32x32Dir_vtcm_all(MvArrDesc_s* mv_field, const MvArrDesc_s* info32, const FrameBuf* prev4,
-                                         const FrameBuf* next4, const FrameBufDim* dims4, const McConfig* cfg,
-                                         uint32_t dir, void* vtcm, uint32_t vtcm_size);
+ZOX_API int32_t SEBU_Refinement32x32Dir_vtcm_all(MvArrDesc_s* mv_field, const MvArrDesc_s* info32,
+                                                 const FrameBuf* prev4, const FrameBuf* next4, const FrameBufDim* dims4,
+                                                 const McConfig* cfg, uint32_t dir, void* vtcm, uint32_t vtcm_size);
 
 namespace zod::algo {
 
@@ -66,20 +67,21 @@ void Refine32Direction(const MvArrDesc_s& mv_field, const MvArrDesc_s& info32, c
 // Also fills the four SAD fields and replaces the large-SAD bits by "moved by more than 4 pixels".
 // The caller clears `sad_comps_zero` first. `unused` is not read.
 
-void Refinement8x8(MvArrDesc_s* bwd8, MvArrDesc_s* fwd8, const MvArrDesc_s* bwd32, const MvArrDesc_s* fwd32,
-                   MvArrDesc_s* info8, const MvArrDesc_s* info32, const FrameBuf* prev, const FrameBuf* next,
-                   const FrameBufDim* dims, const McConfig* cfg, uint32_t unused, MvArrDesc_s* stats_prev_x1,
-                   MvArrDesc_s* stats_next_x1, MvArrDesc_s* sad_comps_zero, MvArrDesc_s* sad_comps_match);
+ZOX_API void Refinement8x8(MvArrDesc_s* bwd8, MvArrDesc_s* fwd8, const MvArrDesc_s* bwd32, const MvArrDesc_s* fwd32,
+                           MvArrDesc_s* info8, const MvArrDesc_s* info32, const FrameBuf* prev, const FrameBuf* next,
+                           const FrameBufDim* dims, const McConfig* cfg, uint32_t unused, MvArrDesc_s* stats_prev_x1,
+                           MvArrDesc_s* stats_next_x1, MvArrDesc_s* sad_comps_zero, MvArrDesc_s* sad_comps_match);
 // `quota` 0: all rows, 1: the upper half, else the lower. Writes whole records of `match_dir`, so each direction needs
 // its own, and SEBU_MergeSadComps afterwards. Needs 2048 bytes, and a BLK_STRIDE that suits the size of the frames.
-int32_t SEBU_Refinement8x8Dir_stats_vtcm_m_all(MvArrDesc_s* field8, const MvArrDesc_s* field32, MvArrDesc_s* info8,
-                                               const MvArrDesc_s* info32, const FrameBuf* prev, const FrameBuf* next,
-                                               const FrameBufDim* dims, const McConfig* cfg, uint32_t unused,
-                                               uint32_t dir, uint32_t quota, void* vtcm, uint32_t vtcm_size,
-                                               MvArrDesc_s* sad_comps_dir, MvArrDesc_s* sad_comps_zero,
-                                               MvArrDesc_s* match_dir);
+ZOX_API int32_t SEBU_Refinement8x8Dir_stats_vtcm_m_all(MvArrDesc_s* field8, const MvArrDesc_s* field32,
+                                                       MvArrDesc_s* info8, const MvArrDesc_s* info32,
+                                                       const FrameBuf* prev, const FrameBuf* next,
+                                                       const FrameBufDim* dims, const McConfig* cfg, uint32_t unused,
+                                                       uint32_t dir, uint32_t quota, void* vtcm, uint32_t vtcm_size,
+                                                       MvArrDesc_s* sad_comps_dir, MvArrDesc_s* sad_comps_zero,
+                                                       MvArrDesc_s* match_dir);
 // ORs every record. Returns 0, or -1 for null.
-int32_t SEBU_MergeSadComps(MvArrDesc_s* dst, const MvArrDesc_s* src);
+ZOX_API int32_t SEBU_MergeSadComps(MvArrDesc_s* dst, const MvArrDesc_s* src);
 
 namespace zod::algo {
 
@@ -135,76 +137,85 @@ struct mvr_blk_result_t {
 static_assert(sizeof(mvr_blk_result_t) == 32);
 
 // `xchk_flags` has a byte per block: bit 0 the backward, bit 1 the forward vector passed.
-void TranslateMvrXchkInfo(const MvArrDesc_s* xchk_flags, MvArrDesc_s* info_field);
-void TranslateMvrSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* stats_prev_x1, MvArrDesc_s* stats_next_x1,
-                            MvArrDesc_s* sad_comps_zero, MvArrDesc_s* sad_comps_match);
-void TranslateMvrLargeSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* info_field);
-void SEBU_TranslateMvrXchkInfo(const MvArrDesc_s* xchk_flags, MvArrDesc_s* info_field, uint32_t part);
-void SEBU_TranslateMvrSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* stats_prev_x1, MvArrDesc_s* stats_next_x1,
-                                 MvArrDesc_s* sad_comps_zero, MvArrDesc_s* sad_comps_match, uint32_t part);
-void SEBU_TranslateMvrLargeSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* info_field, uint32_t part);
+ZOX_API void TranslateMvrXchkInfo(const MvArrDesc_s* xchk_flags, MvArrDesc_s* info_field);
+ZOX_API void TranslateMvrSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* stats_prev_x1,
+                                    MvArrDesc_s* stats_next_x1, MvArrDesc_s* sad_comps_zero,
+                                    MvArrDesc_s* sad_comps_match);
+ZOX_API void TranslateMvrLargeSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* info_field);
+ZOX_API void SEBU_TranslateMvrXchkInfo(const MvArrDesc_s* xchk_flags, MvArrDesc_s* info_field, uint32_t part);
+ZOX_API void SEBU_TranslateMvrSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* stats_prev_x1,
+                                         MvArrDesc_s* stats_next_x1, MvArrDesc_s* sad_comps_zero,
+                                         MvArrDesc_s* sad_comps_match, uint32_t part);
+ZOX_API void SEBU_TranslateMvrLargeSadResults(const MvArrDesc_s* mvr_results, MvArrDesc_s* info_field, uint32_t part);
 
 // ---- Small objects: marks blocks whose match is far worse than their texture explains, clears the large-SAD bits ----
 
-void SmallObjectHandling(const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
-                         const MvArrDesc_s* sad_comps_match, const McConfig* mc_config, MvArrDesc_s* info_field);
+ZOX_API void SmallObjectHandling(const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
+                                 const MvArrDesc_s* sad_comps_match, const McConfig* mc_config,
+                                 MvArrDesc_s* info_field);
 // Marks whatever FBK_SMALL_OBJ_FB_EN says, and checks nothing. `part` 1 and 2 are the halves of the rows, anything else
 // is all. Marks spread into the other half, so the halves must not run at the same time.
-void SEBU_SmallObjectHandling(const MvArrDesc_s* sad_comps_dir, const MvArrDesc_s* sad_comps_match,
-                              const McConfig* mc_config, MvArrDesc_s* info_field, uint32_t dir, uint32_t part);
+ZOX_API void SEBU_SmallObjectHandling(const MvArrDesc_s* sad_comps_dir, const MvArrDesc_s* sad_comps_match,
+                                      const McConfig* mc_config, MvArrDesc_s* info_field, uint32_t dir, uint32_t part);
 
 // ---- Overlays: zeroes the vectors of what stands still on the screen in front of a moving picture ----
 // `prev_mv_*` are the fields of the pair before; `first_frame` says that there was none. The phases check nothing and
 // give the result of the whole. K3 reads the info words of the next band: run its bands one after the other.
 
-void OSD_handling(MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
-                  const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
-                  const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1, const MvArrDesc_s* sad_comps_zero,
-                  uint32_t first_frame);
-// Candidates.
-void SEBU_OSD_handling_K1(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* prev_mv_bwd, const MvArrDesc_s* prev_mv_fwd,
-                          MvArrDesc_s* info_field, const McConfig* mc_config, const MvArrDesc_s* stats_prev_x1,
-                          const MvArrDesc_s* stats_next_x1, const MvArrDesc_s* sad_comps_zero, int32_t row_begin,
-                          int32_t row_end);
-// Confirmation by the zero vectors around them.
-void SEBU_OSD_handling_K2(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
+ZOX_API void OSD_handling(MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
                           const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
                           const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
-                          const MvArrDesc_s* sad_comps_zero, uint32_t first_frame, int32_t row_begin, int32_t row_end);
+                          const MvArrDesc_s* sad_comps_zero, uint32_t first_frame);
+// Candidates.
+ZOX_API void SEBU_OSD_handling_K1(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* prev_mv_bwd,
+                                  const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
+                                  const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
+                                  const MvArrDesc_s* sad_comps_zero, int32_t row_begin, int32_t row_end);
+// Confirmation by the zero vectors around them.
+ZOX_API void SEBU_OSD_handling_K2(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
+                                  const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
+                                  const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
+                                  const MvArrDesc_s* sad_comps_zero, uint32_t first_frame, int32_t row_begin,
+                                  int32_t row_end);
 // Zeroing.
-void SEBU_OSD_handling_K3(MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
-                          const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
-                          const MvArrDesc_s* sad_comps_zero, int32_t row_begin, int32_t row_end);
+ZOX_API void SEBU_OSD_handling_K3(MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd, MvArrDesc_s* info_field,
+                                  const McConfig* mc_config, const MvArrDesc_s* stats_prev_x1,
+                                  const MvArrDesc_s* stats_next_x1, const MvArrDesc_s* sad_comps_zero,
+                                  int32_t row_begin, int32_t row_end);
 // Clears the scratch marks.
-void SEBU_OSD_handling_K4(const MvArrDesc_s* mv_bwd, MvArrDesc_s* info_field, int32_t row_begin, int32_t row_end);
+ZOX_API void SEBU_OSD_handling_K4(const MvArrDesc_s* mv_bwd, MvArrDesc_s* info_field, int32_t row_begin,
+                                  int32_t row_end);
 
 // ---- Crosshair: zeroes the vectors of a still mark in the middle of the full-size frames ----
 // Frames below 120 x 120 are left alone. `mc_config` is not read. The vector forms return 0 or a negative status, and
 // need 512 bytes; they give the result of the plain form, which is the one for a stage to call.
 
-void CrosshairDetection(const FrameBuf* prev_frame, const FrameBuf* next_frame, const FrameBufDim* frame_dim,
-                        MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
-                        const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
-                        uint32_t first_frame);
-int32_t SEBU_CrosshairDetection(const FrameBuf* prev_frame, const FrameBuf* next_frame, const FrameBufDim* frame_dim,
+ZOX_API void CrosshairDetection(const FrameBuf* prev_frame, const FrameBuf* next_frame, const FrameBufDim* frame_dim,
                                 MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
                                 const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
-                                uint32_t first_frame, void* vtcm, uint32_t vtcm_size);
+                                uint32_t first_frame);
+ZOX_API int32_t SEBU_CrosshairDetection(const FrameBuf* prev_frame, const FrameBuf* next_frame,
+                                        const FrameBufDim* frame_dim, MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd,
+                                        const MvArrDesc_s* prev_mv_bwd, const MvArrDesc_s* prev_mv_fwd,
+                                        MvArrDesc_s* info_field, const McConfig* mc_config, uint32_t first_frame,
+                                        void* vtcm, uint32_t vtcm_size);
 // Marks.
-int32_t SEBU_CrosshairDetection_K1(const FrameBuf* prev_frame, const FrameBuf* next_frame, const FrameBufDim* frame_dim,
-                                   const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
-                                   const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field, const McConfig* mc_config,
-                                   uint32_t first_frame, void* vtcm, uint32_t vtcm_size, int32_t quota,
-                                   int32_t no_threads);
+ZOX_API int32_t SEBU_CrosshairDetection_K1(const FrameBuf* prev_frame, const FrameBuf* next_frame,
+                                           const FrameBufDim* frame_dim, const MvArrDesc_s* mv_bwd,
+                                           const MvArrDesc_s* mv_fwd, const MvArrDesc_s* prev_mv_bwd,
+                                           const MvArrDesc_s* prev_mv_fwd, MvArrDesc_s* info_field,
+                                           const McConfig* mc_config, uint32_t first_frame, void* vtcm,
+                                           uint32_t vtcm_size, int32_t quota, int32_t no_threads);
 // Zeroing. It reads the info words of the next band: run its bands one after the other.
-int32_t SEBU_CrosshairDetection_K2(const FrameBufDim* frame_dim, MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd,
-                                   MvArrDesc_s* info_field, const McConfig* mc_config, int32_t quota,
-                                   int32_t no_threads);
+ZOX_API int32_t SEBU_CrosshairDetection_K2(const FrameBufDim* frame_dim, MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd,
+                                           MvArrDesc_s* info_field, const McConfig* mc_config, int32_t quota,
+                                           int32_t no_threads);
 // Clears the marks.
-int32_t SEBU_CrosshairDetection_K3(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd, MvArrDesc_s* info_field,
-                                   const McConfig* mc_config, int32_t quota, int32_t no_threads);
+ZOX_API int32_t SEBU_CrosshairDetection_K3(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd,
+                                           MvArrDesc_s* info_field, const McConfig* mc_config, int32_t quota,
+                                           int32_t no_threads);
 // Counts, under a strict (t1, t2) and a lenient (t3, t4) rule, the edge pixels of an n x n patch that match better in
 // place than along the vectors (`_mc`). Reads n + 1 rows and columns.
-void calc_num_0_match(const uint8_t* p_next, const uint8_t* p_prev, const uint8_t* p_next_mc, const uint8_t* p_prev_mc,
-                      int32_t t1, int32_t t2, int32_t t3, int32_t t4, int32_t stride, int32_t n, int32_t* count1,
-                      int32_t* count2);
+ZOX_API void calc_num_0_match(const uint8_t* p_next, const uint8_t* p_prev, const uint8_t* p_next_mc,
+                              const uint8_t* p_prev_mc, int32_t t1, int32_t t2, int32_t t3, int32_t t4, int32_t stride,
+                              int32_t n, int32_t* count1, int32_t* count2);

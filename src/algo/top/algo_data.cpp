@@ -1,5 +1,6 @@
 #include "algo/top/algo_data.h"
 
+#include "algo/core/algo_desc.h"
 #include "zox/mem.h"
 #include "zox/os/log.h"
 

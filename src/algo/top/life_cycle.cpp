@@ -1,4 +1,5 @@
 // Starting, configuring and ending the top.
+#include "algo/core/scratch.h"
 #include "algo/top/algo_top_impl.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

@@ -9,7 +9,7 @@
 
 #include "engine/jorv/adapter.h"
 #include "zox/image.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 
 namespace zod::hw::fint {
 

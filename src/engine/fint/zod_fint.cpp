@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "algo/core/mv_array.h"
 #include "jorv.h"
 #include "zox/os/log.h"
 #include "zox/types.h"

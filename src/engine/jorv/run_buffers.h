@@ -8,7 +8,7 @@
 #include "engine/jorv/types.h"
 #include "jorv.h"
 #include "zox/image.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 
 namespace zod::hw {
 

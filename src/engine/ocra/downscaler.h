@@ -12,7 +12,7 @@
 #include <utility>
 
 #include "engine/ocra/downscaler_types.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 
 namespace zod::downscaler_ocra {
 

@@ -9,7 +9,7 @@
 
 #include "engine/ocra/downscaler_types.h"
 #include "engine/ocra/session.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 
 namespace zod::ocra::downscaler_alpha {
 

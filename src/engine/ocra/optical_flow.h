@@ -16,7 +16,7 @@
 #include "engine/ocra/session_types.h"
 #include "zod_mbi.h"
 #include "zox/image.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 
 namespace zod::optical_flow_ocra {
 

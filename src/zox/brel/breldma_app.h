@@ -20,7 +20,7 @@
 #include <utility>
 
 #include "zox/image.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 #include "zox/types.h"
 
 namespace zox::breldma_app {

@@ -1,4 +1,4 @@
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 #include "zox/image_tensor.h"
 
 #include <algorithm>
+#include <new>
 
 #include "zox/image/plane_sizes.h"
 #include "zox/mem.h"
@@ -171,7 +172,7 @@ int32_t image_tensor_init(image_tensor_t* tensor, const image_tensor_desc_t* des
   uint8_t* plane_ptr = nullptr;
   if (const int32_t status = set_tensor_ptr(layout, desc->plane_align, *buf, plane_ptr)) return status;
 
-  *tensor = {
+  new (tensor) image_tensor_t{
       .desc = *desc,
       .buf_ptr = buf->ptr,
       .buf_size = buf->size,
@@ -206,7 +207,7 @@ int32_t image_tensor_tile_create(image_tensor_tile_t* tile, const image_tensor_t
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid tile desciptor (%lu, %lu) %lux%lu for tensor shape %lux%lu\n", rect->x,
                     rect->y, rect->width, rect->height, desc.width, desc.height);
   }
-  *tile = {
+  new (tile) image_tensor_tile_t{
       .x = rect->x,
       .y = rect->y,
       .height = rect->height,

@@ -15,6 +15,7 @@
 
 #include "mosk.h"
 #include "zox/os/log.h"
+#include "zox/types.h"
 
 namespace zox {
 struct FSem;
@@ -22,10 +23,10 @@ struct FSem;
 
 // The contended paths: each spins with growing pauses, some 50 000 cycles in all, and then sleeps.
 // All return 0.
-int zox_mutex_impl_lock_adaptive_spin(mosk_mutex_t* mutex);
-int zox_sem_impl_down_adaptive_spin(mosk_sem_t* sem);
-int zox_fmutex_impl_lock_main_(std::atomic<uint32_t>* state);
-int zox_fsem_impl_down_main_(zox::FSem* sem);
+ZOX_API int zox_mutex_impl_lock_adaptive_spin(mosk_mutex_t* mutex);
+ZOX_API int zox_sem_impl_down_adaptive_spin(mosk_sem_t* sem);
+ZOX_API int zox_fmutex_impl_lock_main_(std::atomic<uint32_t>* state);
+ZOX_API int zox_fsem_impl_down_main_(zox::FSem* sem);
 
 namespace zox {
 

@@ -8,6 +8,7 @@
 //
 // The arguments of a message whose class is switched off are not evaluated. Integers and
 // enumerations are widened to 64 bits, so %d, %u, %x, %lu, %llu and %zu all suit a uint32_t.
+// A constant format does not compile unless it has as many conversions as arguments.
 // Inside a lambda __func__ is "operator()": use ZOX_LOG and name the function there.
 #pragma once
 
@@ -17,8 +18,13 @@
 #include "plon.h"
 #include "zox/log.h"
 
-#define ZOX_LOG(log_class, ...) \
-  (::zox::LogEnabled(log_class) ? ::zox::log_detail::Log(log_class, __FILE__, __LINE__, __VA_ARGS__) : void())
+#define ZOX_LOG(log_class, format, ...)                                                                        \
+  (::zox::LogEnabled(log_class)                                                                                \
+       ? ::zox::log_detail::Log<ZOX_CONVERSIONS(format)>(log_class, __FILE__, __LINE__, format, ##__VA_ARGS__) \
+       : void())
+#define ZOX_CONVERSIONS(format)                                                                                    \
+  (__builtin_constant_p(::zox::log_detail::CountConversions(format)) ? ::zox::log_detail::CountConversions(format) \
+                                                                     : ::zox::log_detail::kUnknown)
 
 #define ZOX_ERROR(format, ...) ZOX_LOG(ZOX_LOG_ERROR, format, __func__, ##__VA_ARGS__)
 #define ZOX_TRACE(format, ...) ZOX_LOG(ZOX_LOG_LOW, format, __func__, ##__VA_ARGS__)
@@ -39,6 +45,18 @@ struct Route {
 
 Route ChooseRoute(uint32_t log_class);
 
+constexpr int kUnknown = -1;  // the conversions of a format that is chosen at run time
+
+// The arguments that printf takes for `format`: one for each conversion, and one for each `*` in it.
+constexpr int CountConversions(const char* format) {
+  int count = 0;
+  for (const char* at = format; *at != '\0'; ++at) {
+    if (*at != '%' || *++at == '%') continue;
+    for (++count; *at == '*' || *at == '.' || *at == '-' || (*at >= '0' && *at <= '9'); ++at) count += *at == '*';
+  }
+  return count;
+}
+
 template <typename T>
 auto Widen(T value) {
   static_assert(std::is_scalar_v<T>, "printf takes numbers and pointers only");
@@ -52,9 +70,10 @@ auto Widen(T value) {
 }
 
 // Out of line and cold, so that a message site adds little to the function around it.
-template <typename... Args>
+template <int kConversions, typename... Args>
 [[gnu::cold, gnu::noinline]] void Log(uint32_t log_class, const char* file, int line, const char* format,
                                       Args... args) {
+  static_assert(kConversions == kUnknown || kConversions == sizeof...(Args), "the format does not suit its arguments");
   const Route route = ChooseRoute(log_class);
   if (route.print != nullptr) route.print(route.level, file, line, format, Widen(args)...);
 }

@@ -259,3 +259,13 @@ int DMA_memcopy_2D_ex(void* dst, const void* src, dma_desc_2d_t* desc, uint32_t 
   DescribeRectangle(desc, transfer, rect);
   return ZOX_OK;
 }
+
+int zox_userdma_start(dma_desc_t* head) {
+  if (head == nullptr) return ZOX_NULL_ARG;
+  if (!zox::IsAligned(AddressOf(head), DMA_DESC_ALIGN)) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Descriptor %p is not aligned to %u bytes\n", head, DMA_DESC_ALIGN);
+  }
+  userdma_start(head);
+  last_submitted = nullptr;
+  return ZOX_OK;
+}

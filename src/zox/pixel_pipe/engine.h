@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "zox/image/image_limits.h"
 #include "zox/image/image_obj.h"
+#include "zox/image_limits.h"
 #include "zox/pixel_pipe/types.h"
 
 namespace zox::pixel_pipe {
@@ -98,6 +98,9 @@ const EngineFamily& LinearFamily();
 const EngineFamily& BreldFamily();
 
 inline const EngineFamily& FamilyOf(Engine engine) { return engine == Engine::Breld ? BreldFamily() : LinearFamily(); }
+
+// The scratch of `count` pipes that need `one` each, laid one after the other.
+BufProp ScratchOfPipes(const BufProp& one, int count);
 
 // NV12, NV21 and P010 with both their planes.
 constexpr bool HasSubsampledChroma(image_fmt_t fmt) {

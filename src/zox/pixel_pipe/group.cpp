@@ -4,6 +4,7 @@
 
 #include "zox/memory/scratch.h"
 #include "zox/os/log.h"
+#include "zox/pixel_pipe/engine.h"
 
 namespace zox::pixel_pipe {
 namespace {

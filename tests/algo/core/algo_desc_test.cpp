@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "algo/core/algo_desc.h"
+#include "algo/core/mv_array.h"
+#include "algo/core/scratch.h"
 #include "support/buffers.h"
 #include "support/log_capture.h"
 #include "zod_algo_desc.h"

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "algo/core/frame_buf.h"
+#include "algo/core/mv_array.h"
 #include "algo/core/views.h"
 #include "support/buffers.h"
 #include "support/log_capture.h"

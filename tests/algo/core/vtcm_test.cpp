@@ -3,6 +3,7 @@
 #include <array>
 
 #include "algo/core/heap_tab_mgr.h"
+#include "compute_resource.h"
 #include "platform_test.h"
 #include "support/log_capture.h"
 #include "zod_vtcm.h"

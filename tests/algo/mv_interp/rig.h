@@ -1,6 +1,8 @@
 // A configured module with all that a process call needs, for tests and the benchmark.
 #pragma once
 
+#include "algo/core/algo_desc.h"
+#include "algo/core/mv_array.h"
 #include "algo/project/project_twins.h"
 #include "support/algo_resources.h"
 #include "zod_algo_mv_interp.h"

@@ -13,6 +13,8 @@
 #include <cstring>
 #include <vector>
 
+#include "algo/core/algo_desc.h"
+#include "algo/core/mv_array.h"
 #include "algo/mv_post_proc/module.h"
 #include "engine/mvr/mvr_hw.h"
 #include "support/algo_frame.h"

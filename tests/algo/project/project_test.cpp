@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "algo/core/mv_array.h"
 #include "algo/project/project_twins.h"
 #include "support/log_capture.h"
 

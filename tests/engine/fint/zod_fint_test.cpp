@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "algo/core/algo_desc.h"
 #include "engine/observers.h"
 #include "jorv.h"
 #include "support/owned_image.h"

@@ -6,8 +6,8 @@
 #include "support/log_capture.h"
 #include "support/owned_image.h"
 #include "support/shared_file.h"
-#include "zox/image/image_limits.h"
 #include "zox/image/image_obj.h"
+#include "zox/image_limits.h"
 
 namespace {
 

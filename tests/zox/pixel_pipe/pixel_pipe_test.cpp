@@ -4,6 +4,7 @@
 
 #include "support/log_capture.h"
 #include "support/owned_image.h"
+#include "zox/pixel_pipe/engine.h"
 #include "zox/pixel_pipe/group.h"
 
 namespace zox::pixel_pipe {

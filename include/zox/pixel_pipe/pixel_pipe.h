@@ -14,7 +14,7 @@
 #include <utility>
 
 #include "zox/image.h"
-#include "zox/image/image_limits.h"
+#include "zox/image_limits.h"
 #include "zox/pixel_pipe/types.h"
 
 namespace zox::pixel_pipe {

@@ -10,9 +10,6 @@
 
 namespace zox::pixel_pipe {
 
-// The scratch of `count` pipes that need `one` each, laid one after the other.
-BufProp ScratchOfPipes(const BufProp& one, int count);
-
 class ZOX_CLASS_API PixelPipeGroup {
  public:
   using ParamsOfPipe = std::function<std::pair<Status, UsecaseParams>(int index)>;

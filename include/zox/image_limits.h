@@ -5,8 +5,9 @@
 #include <cstdint>
 
 #include "zox/image.h"
+#include "zox/types.h"
 
-struct ImageLimits {
+struct ZOX_CLASS_API ImageLimits {
   uint32_t min_width = 0;
   uint32_t min_height = 0;
   uint32_t max_width = UINT32_MAX;
