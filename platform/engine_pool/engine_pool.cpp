@@ -7,8 +7,10 @@
 #include <chrono>
 #include <climits>
 #include <condition_variable>
+#include <cstddef>
 #include <exception>
 #include <mutex>
+#include <new>
 #include <thread>
 #include <vector>
 
@@ -78,10 +80,12 @@ class Pool {
     job_done_.Await([this] { return started_ == workers_.size(); });
   }
 
-  ~Pool() {
+  // From here on every caller works alone.
+  void StopWorkers() {
     stopping_ = true;
     work_posted_.Notify();
     for (std::thread& worker : workers_) worker.join();
+    workers_ = std::vector<std::thread>();
   }
 
   void Run(int count, void (*task)(const void*, int), const void* context) {
@@ -143,9 +147,19 @@ class Pool {
   std::vector<std::thread> workers_;
 };
 
+// Never destroyed, since a host may still convert frames from a static's destructor. Only its threads end when the
+// process does, or when the library is unloaded.
 Pool& ThePool() {
-  static Pool pool;
-  return pool;
+  alignas(Pool) static std::byte room[sizeof(Pool)];
+  static Pool* const pool = [] {
+    struct Stopper {
+      Pool* pool;
+      ~Stopper() { pool->StopWorkers(); }
+    };
+    static const Stopper stopper{new (room) Pool};
+    return stopper.pool;
+  }();
+  return *pool;
 }
 
 }  // namespace

@@ -11,10 +11,15 @@ namespace {
 constexpr size_t kMemoryAlign = 4096;
 
 // What platform_test.h shows.
-std::mutex sessions_mutex;  // guards open_sessions, and is held while a test's event is delivered
-std::vector<kova::Session*> open_sessions;
+std::mutex sessions_mutex;  // guards OpenSessions(), and is held while a test's event is delivered
 std::atomic<uint32_t> num_instances{0};
 std::atomic<uint32_t> num_buffers{0};
+
+// Never destroyed: a host may end its sessions from a static's destructor.
+std::vector<kova::Session*>& OpenSessions() {
+  static auto& sessions = *new std::vector<kova::Session*>;
+  return sessions;
+}
 
 // Removes the first element that matches; false when there is none.
 template <class Container, class Matches>
@@ -29,27 +34,27 @@ bool EraseFirst(Container& container, Matches matches) {
 
 PlatformKovaUsage platform_kova_usage() {
   std::lock_guard lock(sessions_mutex);
-  return {static_cast<uint32_t>(open_sessions.size()), num_instances, num_buffers};
+  return {static_cast<uint32_t>(OpenSessions().size()), num_instances, num_buffers};
 }
 
 void platform_kova_post_event(uint32_t session_index, int32_t event) {
   std::lock_guard lock(sessions_mutex);
-  open_sessions.at(session_index)->PostEvent(event);
+  OpenSessions().at(session_index)->PostEvent(event);
 }
 
 namespace kova {
 
 Session::Session(KovaSessionCallback callback, void* context) : callback_(callback), context_(context) {
   std::lock_guard lock(sessions_mutex);
-  open_sessions.reserve(open_sessions.size() + 1);  // nothing may throw once the thread runs
+  OpenSessions().reserve(OpenSessions().size() + 1);  // nothing may throw once the thread runs
   thread_ = std::thread(&Session::Serve, this);
-  open_sessions.push_back(this);
+  OpenSessions().push_back(this);
 }
 
 Session::~Session() {
   {
     std::lock_guard lock(sessions_mutex);
-    EraseFirst(open_sessions, [&](const Session* session) { return session == this; });
+    EraseFirst(OpenSessions(), [&](const Session* session) { return session == this; });
   }
   {
     std::lock_guard lock(mutex_);
