@@ -23,6 +23,7 @@ ZOX_API uint32_t zox_appv1_breldma_get_min_width();
 ZOX_API uint32_t zox_appv1_breldma_get_min_height();
 
 ZOX_API int32_t zox_appv1_breldma_init(zox_appv1_breldma_t* ctx);
+// Opening, like the end of low power, first closes a session that the context still has.
 ZOX_API int32_t zox_appv1_breldma_open(zox_appv1_breldma_t* ctx, const image_fmt_desc_t* desc);
 // One geometry for each direction.
 ZOX_API int32_t zox_appv1_breldma_open_dual_desc(zox_appv1_breldma_t* ctx, const image_fmt_desc_t* decode_desc,

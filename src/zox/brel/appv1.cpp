@@ -8,6 +8,7 @@
 
 struct zox_appv1_breldma_ctx {
   void* session;  // stays behind after a close; the library refuses it then
+  bool live;      // the session is open
   DmaFrameRecord decode;
   DmaFrameRecord encode;
   DmaFrameRecord reopen;  // covers both
@@ -64,11 +65,23 @@ int32_t init_dma_prop(DmaFrameRecord& record, const image_fmt_desc_t* desc) {
 
 // `name` is the exported function, for the messages.
 
+int32_t Close(const char* name, zox_appv1_breldma_t* ctx) {
+  if (IsNull(ctx)) return ZOX_FAILED;
+  if (nDmaApp2_close((*ctx)->session) != kDmaOk) {
+    return ZOX_FAIL_AS(name, ZOX_FAILED, "%s : unable to close the breldma application");
+  }
+  (*ctx)->live = false;
+  return ZOX_OK;
+}
+
+// Before another handle takes its place.
+int32_t CloseIfLive(const char* name, zox_appv1_breldma_t* ctx) { return (*ctx)->live ? Close(name, ctx) : ZOX_OK; }
+
 int32_t Open(const char* name, zox_appv1_breldma_t* ctx, const image_fmt_desc_t* decode_desc,
              const image_fmt_desc_t* encode_desc) {
   zox_appv1_breldma_ctx opened{};
   if (IsNull(ctx) || init_dma_prop(opened.decode, decode_desc) != ZOX_OK ||
-      init_dma_prop(opened.encode, encode_desc) != ZOX_OK) {
+      init_dma_prop(opened.encode, encode_desc) != ZOX_OK || CloseIfLive(name, ctx) != ZOX_OK) {
     return ZOX_FAILED;
   }
   opened.reopen = opened.decode;
@@ -81,15 +94,9 @@ int32_t Open(const char* name, zox_appv1_breldma_t* ctx, const image_fmt_desc_t*
     ZOX_LOG(ZOX_LOG_ERROR, "%s : unable to open the breldma application", name);
     return ZOX_FAILED;
   }
+  opened.live = true;
   **ctx = opened;
   return ZOX_OK;
-}
-
-int32_t Close(const char* name, zox_appv1_breldma_t* ctx) {
-  if (IsNull(ctx)) return ZOX_FAILED;
-  if (nDmaApp2_close((*ctx)->session) == kDmaOk) return ZOX_OK;
-  ZOX_LOG(ZOX_LOG_ERROR, "%s : unable to close the breldma application", name);
-  return ZOX_FAILED;
 }
 
 bool HoldFrames(const DmaFrameRecord& record, const buf_desc_t& linear, const buf_desc_t& compressed) {
@@ -175,9 +182,10 @@ int32_t zox_appv1_breldma_encode(zox_appv1_breldma_t* ctx, const buf_desc_t* src
 int32_t zox_appv1_breldma_enter_lpm(zox_appv1_breldma_t* ctx) { return Close(__func__, ctx); }
 
 int32_t zox_appv1_breldma_exit_lpm(zox_appv1_breldma_t* ctx) {
-  if (IsNull(ctx)) return ZOX_FAILED;
+  if (IsNull(ctx) || CloseIfLive(__func__, ctx) != ZOX_OK) return ZOX_FAILED;
   (*ctx)->session = vpDmaApp2_open(&(*ctx)->reopen, &(*ctx)->reopen);
   if ((*ctx)->session == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s : unable to reopen the breldma application");
+  (*ctx)->live = true;
   return ZOX_OK;
 }
 

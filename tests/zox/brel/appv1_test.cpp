@@ -59,6 +59,18 @@ TEST_F(BrelFunctions, ASecondCloseLeavesOtherSessionsAlone) {
   zox_appv1_breldma_destroy(&other);
 }
 
+TEST_F(BrelFunctions, NoSessionIsLostByOpeningAgain) {
+  ASSERT_EQ(zox_appv1_breldma_open(&ctx_, &desc_), 0);
+  ASSERT_EQ(zox_appv1_breldma_open(&ctx_, &desc_), 0);
+  ASSERT_EQ(zox_appv1_breldma_exit_lpm(&ctx_), 0);
+  EXPECT_EQ(platform_brel_sessions(), 1u);
+  platform_fail("nDmaApp2_close", 0, 1);
+  EXPECT_EQ(zox_appv1_breldma_open(&ctx_, &desc_), 1);
+  EXPECT_EQ(Encode(), 0);
+  EXPECT_EQ(zox_appv1_breldma_close(&ctx_), 0);
+  EXPECT_EQ(platform_brel_sessions(), 0u);
+}
+
 TEST_F(BrelFunctions, EachDirectionKeepsItsOwnGeometry) {
   std::vector<PlatformBrelOpen> opens;
   PlatformSink<PlatformBrelOpen> sink([&](const PlatformBrelOpen& open) { opens.push_back(open); });
