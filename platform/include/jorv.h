@@ -179,8 +179,7 @@ static_assert(offsetof(JorvfrcParam, tail) == kJorvfrcWireSize + 4);
 
 // ---- MVR ----
 
-inline constexpr uint32_t kJorvmvrMaxWidth = 2048;
-inline constexpr uint32_t kJorvmvrMaxHeight = 1920;
+inline constexpr uint32_t kJorvmvrMaxFrameSize = 2048;
 inline constexpr uint32_t kJorvmvrRecordSize = 32;  // bytes of a block's SAD record
 
 enum JorvmvrPass : uint32_t { JORVMVR_PASS_1 = 0, JORVMVR_PASS_2 = 1 };

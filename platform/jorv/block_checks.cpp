@@ -119,7 +119,7 @@ bool IsPossible(const JorvmvrParam& param, bool full_size) {
   const Size size = {param.width, param.height};
   const bool known_codes = (param.format == JORV_FORMAT_NV12 || param.format == JORV_FORMAT_LUMA) &&
                            param.pass <= JORVMVR_PASS_2 && param.mv_size <= JORV_MV_16BIT;
-  if (!known_codes || !size.IsWithin(kJorvmvrMaxWidth, kJorvmvrMaxHeight) || !size.IsWholeBlocks(kBlockSize))
+  if (!known_codes || !size.IsWithin(kJorvmvrMaxFrameSize, kJorvmvrMaxFrameSize) || !size.IsWholeBlocks(kBlockSize))
     return false;
   if (param.stats_enable && tail.stats == nullptr) return false;
 

@@ -26,13 +26,12 @@ class MvrEngine {
   void Run(const JorvmvrParam& param, bool full_size);
 
  private:
-  static constexpr int kMaxRows = kJorvmvrMaxHeight / 8;
-  static_assert(kJorvmvrMaxWidth / 8 <= mc::kMaxFieldCols);
+  static_assert(kJorvmvrMaxFrameSize / 8 <= mc::kMaxFieldCols && kJorvmvrMaxFrameSize / 8 <= mc::kMaxFieldRows);
 
   // The engine works on its own fields of 8-bit vectors, whatever the size and stride of the caller's.
   template <class T>
   struct Field {
-    T elements[kMaxRows * mc::kMaxFieldCols];
+    T elements[mc::kMaxFieldRows * mc::kMaxFieldCols];
     mc::Plane<T> view(int rows, int cols) { return {elements, mc::kMaxFieldCols, rows, cols}; }
   };
 

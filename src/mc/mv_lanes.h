@@ -13,8 +13,11 @@
 
 namespace mc {
 
-// The most blocks that a row of a field has.
+// The most blocks that a field has in a row, in a column, and in all.
 constexpr int kMaxFieldCols = 256;
+constexpr int kMaxFieldRows = 256;
+constexpr int kMaxFieldBlocks = kMaxFieldCols * kMaxFieldRows;
+static_assert(kMaxFieldBlocks - 1 <= UINT16_MAX, "PlaceOf counts in 16 bits");
 
 // A vector as one word, x in the low byte; 0 is the zero vector.
 SEBU_INLINE uint16_t Packed(const Mv& v) {
@@ -60,7 +63,7 @@ SEBU_INLINE bool IsIndex(int16_t value, int16_t limit) {
   return static_cast<uint16_t>(value) < static_cast<uint16_t>(limit);
 }
 
-// A block's distance from the first block of its field, in elements. A field has at most 65535 of them.
+// A block's distance from the first block of its field, in elements.
 SEBU_INLINE uint16_t PlaceOf(int16_t row, int16_t col, ptrdiff_t stride) {
   return static_cast<uint16_t>(row * static_cast<uint16_t>(stride) + col);
 }

@@ -187,7 +187,7 @@ SEBU_CLONES void RefineFineRow(Search search, FineOptions options, const Neighbo
 template <class Word>
 void CrossCheck(Plane<const Mv> own, Plane<const Mv> other, const CrossCheckSettings& settings, RowRange rows,
                 Plane<Word> flags, unsigned mask) {
-  assert(own.cols <= kMaxFieldCols && (own.rows - 1) * other.stride + own.cols <= UINT16_MAX);
+  assert(own.cols <= kMaxFieldCols && (own.rows - 1) * other.stride + own.cols <= kMaxFieldBlocks);
   uint16_t passed[kMaxFieldCols];
   for (int row = rows.begin; row < rows.end; ++row) {
     CrossCheckRow(own, other, settings, row, passed);

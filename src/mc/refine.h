@@ -5,7 +5,7 @@
 //   FineRefiner    8x8 blocks: each takes the best of its own vector and the nine 32x32 vectors around it
 //
 // Every call handles one direction and a range of block rows, and writes only into those rows: threads may share a
-// field by rows. Vectors are in full-size pixels at both levels. Fields have at most 256 x 240 blocks.
+// field by rows. Vectors are in full-size pixels at both levels. Fields have at most 256 x 256 blocks.
 #pragma once
 
 #include <cstdint>
@@ -135,7 +135,7 @@ class FineRefiner {
   };
 
  private:
-  static constexpr int kMaxCoarseCols = 64;
+  static constexpr int kMaxCoarseCols = kMaxFieldCols / 4;
 
   Search search_;
   FineOptions options_;

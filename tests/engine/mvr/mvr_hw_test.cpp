@@ -289,13 +289,16 @@ TEST(Mvr, WritesNothingWhenAFrameOfPass2IsDamaged) {
   EXPECT_THAT(rig.Outputs(), Each(0));
 }
 
-TEST(Mvr, IsNotStartedOnMoreRowsThanTheEngineHolds) {
+TEST(Mvr, RunsTheLargestFrameThatItsLimitsAdmit) {
+  const ImageLimits limits = Mvr::GetImageLimits(IMAGE_FMT_NV12_Y, 1).second;
+  AcquiredMvr rig(limits.max_width, limits.max_height);
+  ASSERT_EQ(rig.Process(ProcMode::kSync), 0);
+  const MvrMetaBuf& verdicts = rig.out.pass2.xchk;
+  EXPECT_EQ(reinterpret_cast<const uint8_t*>(verdicts.addr)[verdicts.size - 1], 3);
+
   LogCapture log;
-  EXPECT_EQ(AcquiredMvr(160, 1920).Process(ProcMode::kSync), 0);
-  EXPECT_EQ(AcquiredMvr(2048, 160).Process(ProcMode::kSync), 0);
-  EXPECT_EQ(AcquiredMvr(160, 1928).Process(ProcMode::kSync), 1);
-  EXPECT_EQ(TakeMessages(log),
-            (Messages{"Failed to prepare Mvr engine for pass 1, ret: 1", "Failed to prepare Mvr engine"}));
+  EXPECT_EQ(AcquiredMvr(160, limits.max_height + 8).Process(ProcMode::kSync), 1);
+  EXPECT_TRUE(log.Contains("not compatible with the image limits"));
 }
 
 TEST(Mvr, AnswersItsQueries) {
