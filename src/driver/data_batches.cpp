@@ -100,6 +100,10 @@ int SetBufDescs(const BatchBufReq& req, const zod_buf_desc_t* bufs, int num_bufs
                       "%s: Provided BufDesc[%d] size(%u bytes) is smaller than the required size (%u bytes)\n", i,
                       bufs[i].size, req.element.bytes);
     }
+    if (bufs[i].address == 0 || bufs[i].fd < 0) {
+      return ZOX_FAIL(ZOX_FAILED, "%s: Provided BufDesc[%d] needs an address (0x%p) and a file descriptor (%d)\n", i,
+                      reinterpret_cast<void*>(bufs[i].address), bufs[i].fd);
+    }
     if (!zox::IsAligned(bufs[i].address, req.element.alignment)) {
       return ZOX_FAIL(ZOX_FAILED, "%s: Provided BufDesc[%d] address (0x%p) is not alligned to %u\n", i,
                       reinterpret_cast<void*>(bufs[i].address), req.element.alignment);

@@ -76,6 +76,14 @@ TEST_F(DriverDataTest, RefusesAMisalignedBuffer) {
   EXPECT_TRUE(log.Contains("is not alligned to 4096") && log.Contains("the low res mbi batch")) << log.Text();
 }
 
+TEST_F(DriverDataTest, RefusesABufferWithoutAddressOrFileDescriptor) {
+  bufs[2].fd = -1;
+  EXPECT_EQ(Init(), ZOX_FAILED);
+  bufs[1].address = 0;
+  EXPECT_EQ(Init(), ZOX_FAILED);
+  EXPECT_TRUE(log.Contains("BufDesc[0] needs an address") && log.Contains("BufDesc[1] needs an address")) << log.Text();
+}
+
 TEST_F(DriverDataTest, IsConfiguredWithinItsCapacity) {
   ASSERT_EQ(Init(), ZOX_OK);
   DriverData::Desc smaller = desc;

@@ -91,8 +91,8 @@ TEST_F(LifeCycle, AFailedHandOverLeavesNoScratchBehind) {
       {"Unable to initialize the BufDescScratchManager", [](Scratch& s) { s.bufs.pop_back(); }},
       {"The scratch arena must not have an offset", [](Scratch& s) { s.bufs[0].offset = 4096; }},
       {"Failed to allocate scratch for Mvr", [](Scratch& s) { s.bufs[0].size -= 1; }},
-      {"Failed to register in linear image batch to DownScalerOcra", [](Scratch& s) { s.bufs.back().fd = -1; }},
-      {"Failed to register optical flow MBI batch to OpticalFlowOcra", [](Scratch& s) { s.bufs[3].fd = -1; }},
+      {"Failed to register in linear image batch to DownScalerOcra", [](Scratch& s) { ++s.bufs.back().size; }},
+      {"Failed to register optical flow MBI batch to OpticalFlowOcra", [](Scratch& s) { ++s.bufs[3].size; }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.message);
