@@ -37,7 +37,8 @@ struct heap_tab_part_t {
   uint32_t size;
 };
 
-// Fails, leaving a cleared table, when the block has more than 15 pages. `clear` zeroes the block.
+// Fails, leaving a cleared table, when the block has more than 15 pages, or a size but no address.
+// `clear` zeroes the block.
 ZOX_API int32_t heap_tab_init(heap_tab_t* heap, uintptr_t address, uint32_t size, int clear);
 // Ends the table; harmless on a cleared one.
 ZOX_API int32_t heap_tab_done(heap_tab_t* heap);

@@ -52,6 +52,7 @@ ZOX_API void zod_vtcm_combine_req(zod_vtcm_req* out, const zod_vtcm_req* a, cons
 ZOX_API void zod_vtcm_combine_params(zod_vtcm_params* out, const zod_vtcm_params* a, const zod_vtcm_params* b);
 
 ZOX_API int32_t zod_vtcm_init(zod_vtcm_ctx* ctx, const zod_vtcm_params* params);
+// Leaves the context cleared, so that a second call does nothing.
 ZOX_API void zod_vtcm_destroy(zod_vtcm_ctx* ctx);
 
 // Acquisitions are not counted: a second one does nothing, and one release gives the block back.

@@ -114,6 +114,7 @@ uint32_t FreeBytes(const heap_tab_t* heap) {
 int32_t heap_tab_init(heap_tab_t* heap, uintptr_t address, uint32_t size, int clear) {
   if (heap == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Error Heap is NULL!\n");
   heap_tab_void(heap);
+  if (address == 0 && size != 0) return ZOX_FAIL(ZOX_FAILED, "%s Error: %u bytes at address 0\n", size);
   if (!FindBorders(heap, address, size, __func__)) {
     heap_tab_void(heap);
     return ZOX_FAIL(ZOX_FAILED,

@@ -108,6 +108,7 @@ void zod_vtcm_destroy(zod_vtcm_ctx* ctx) {
   if (ctx == nullptr) return;
   if (ctx->acquired) zod_vtcm_release(ctx);
   if (ctx->persistent && compute_res.release != nullptr) compute_res.release(ctx->handle);
+  *ctx = {};
 }
 
 int32_t zod_vtcm_acquire(zod_vtcm_ctx* ctx, uint32_t timeout_us) {

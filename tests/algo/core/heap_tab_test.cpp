@@ -130,4 +130,10 @@ TEST_F(HeapTab, ThreadsGetBlocksOfTheirOwn) {
   EXPECT_EQ(heap_.node_count, 1u);
 }
 
+TEST_F(HeapTab, OnlyAnEmptyBlockMayLieAtAddress0) {
+  EXPECT_EQ(heap_tab_init(&heap_, 0, 4 * KiB, 0), ZOX_FAILED);
+  EXPECT_EQ(heap_tab_get_total_available_size(&heap_), 0u);
+  EXPECT_EQ(heap_tab_init(&heap_, 0, 0, 1), ZOX_OK);
+}
+
 }  // namespace

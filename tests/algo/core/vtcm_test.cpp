@@ -171,4 +171,14 @@ TEST_F(FastMemory, AScopeWithoutAHeapGivesItBack) {
   EXPECT_FALSE(zod_vtcm_acquired(&ctx_));
 }
 
+TEST(VtcmDestroy, ReleasesTheHandleOnce) {
+  platform_reset();
+  const zod_vtcm_params params = {.size = 4096, .persistent = 1};
+  zod_vtcm_ctx ctx;
+  ASSERT_EQ(zod_vtcm_init(&ctx, &params), ZOX_OK);
+  zod_vtcm_destroy(&ctx);
+  zod_vtcm_destroy(&ctx);
+  EXPECT_EQ(platform_calls("compute_resource_release"), 1u);
+}
+
 }  // namespace
