@@ -27,10 +27,11 @@ mc::RowRange HalfOfRows(int rows, uint32_t quota) {
   return quota == 1 ? mc::RowRange{0, middle} : mc::RowRange{middle, rows};
 }
 
-// The first bands take the patch rows that are left over.
+// The first bands take the patch rows that are left over; of two bands, the second does.
 mc::RowRange PatchRowBand(int quota, int no_threads) {
   if (quota == 0) return crosshair::kAllPatchRows;
   const auto end_of = [&](int band) {
+    if (no_threads == 2) return band * crosshair::kPatchesPerSide / 2;
     return band * (crosshair::kPatchesPerSide / no_threads) + std::min(band, crosshair::kPatchesPerSide % no_threads);
   };
   return {end_of(quota - 1), end_of(quota)};

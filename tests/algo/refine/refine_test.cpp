@@ -291,6 +291,19 @@ TEST(Crosshair, StaysInsideTheFrame) {
   }
 }
 
+TEST(Crosshair, TheFirstBandEndsWhereItsWorkerCountSays) {
+  const std::pair<int, int> patch_rows_by_workers[] = {{1, 11}, {2, 5}, {3, 4}, {4, 3}, {5, 3}, {6, 2}, {7, 2}};
+  for (const auto& [workers, patch_rows] : patch_rows_by_workers) {
+    Pair pair(UniformMotion(16, 32, Mv(4, 0)));
+    pair.info.Fill([](int, int) { return 0xFFFF; });
+    const FrameBufDim dim = {256, 256, 128};
+    ASSERT_EQ(
+        SEBU_CrosshairDetection_K2(&dim, pair.mv.bwd.desc(), pair.mv.fwd.desc(), pair.info.desc(), nullptr, 1, workers),
+        0);
+    EXPECT_EQ(pair.mv.bwd.Where(IsZero).size(), patch_rows * 11u) << workers;
+  }
+}
+
 TEST(Crosshair, CountsEdgesThatMatchInPlace) {
   const uint8_t edges[9] = {0, 20, 20, 0, 20, 20, 0, 60, 60}, flat[9] = {};
   int32_t strict = -1, lenient = -1;
