@@ -301,7 +301,7 @@ ZOX_API uint32_t kolo_svc_init_zod(ZodServiceContext** ctx_out, uint32_t secure)
 ZOX_API uint32_t kolo_svc_deinit_zod(ZodServiceContext* ctx);
 
 // Scratch is sized for the largest use case that `params` allow: give all three the same list.
-// It serves frames of up to 3840x2160 either way up, except BREL P010, which at that size fits only in landscape.
+// It serves frames of up to 3840x2160 either way up.
 // The number of buffers; 0 on failure, but KOLO_FAILED for a null context.
 ZOX_API uint32_t kolo_svc_get_scratch_bufs_req_zod(ZodServiceContext* ctx, const HostUsecaseParam* params,
                                                    int32_t count);

@@ -237,7 +237,10 @@ int GetInCopyImageFmtDesc(const ConfigurationContext& ctx, const FrameDesc& fram
       limits &= ctx.limits.mvr;
     }
   }
-  return ResolveImageFmtDesc(limits, {.variants = worst, .square = ctx.flexible}, frame, out);
+  // Scratch that is sized for a frame also serves it turned on its side, which can take more.
+  return ResolveImageFmtDesc(
+      limits, {.variants = worst || ctx.flexible, .square = worst && ctx.flexible, .linear_variant = worst}, frame,
+      out);
 }
 
 int GetInLinearImageFmtDesc(const ConfigurationContext& ctx, const FrameDesc& frame, bool worst,

@@ -169,14 +169,12 @@ TEST(Driver, TheScratchOfTheWorstCaseServesOtherUsecases) {
   std::vector<uint32_t> sizes;
   for (size_t i = 1; i < props.size(); ++i) sizes.push_back(props[i].size);
   EXPECT_EQ(sizes,
-            (std::vector<uint32_t>{25051136, 25051136, 13271040, 245760, 245760, 61440, 61440, 4423680, 4423680}));
+            (std::vector<uint32_t>{25251840, 25251840, 13271040, 245760, 245760, 61440, 61440, 4423680, 4423680}));
 
   ASSERT_EQ(rig.Open(), ZOX_OK);
   for (const image_fmt_t fmt : {IMAGE_FMT_NV12, IMAGE_FMT_NV21_BREL, IMAGE_FMT_P010_BREL, IMAGE_FMT_TP10_BREL}) {
     for (const auto& [width, height] :
          {std::pair{1920, 1088}, {1088, 1920}, {1440, 1440}, {3840, 2160}, {2160, 3840}}) {
-      // Upright, the largest format needs a little more than the input copies have.
-      if (fmt == IMAGE_FMT_P010_BREL && height == 3840) continue;
       EXPECT_EQ(rig.driver.OpenUsecase(Usecase(fmt, width, height)), ZOX_OK) << fmt << " " << width << "x" << height;
     }
   }

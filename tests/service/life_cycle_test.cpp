@@ -81,7 +81,7 @@ TEST_F(LifeCycle, SizesTheScratchForTheWorstCase) {
   kolo_svc_get_scratch_bufs_len_zod(session.context(), params.data(), params.size(), sizes, 9);
   EXPECT_THAT(sizes, testing::Each(0));
   kolo_svc_get_scratch_bufs_len_zod(session.context(), params.data(), params.size(), sizes, 11);
-  EXPECT_THAT(sizes, ElementsAre(testing::Gt(0), 25051136, 25051136, 13271040, 245760, 245760, 61440, 61440, 4423680,
+  EXPECT_THAT(sizes, ElementsAre(testing::Gt(0), 25251840, 25251840, 13271040, 245760, 245760, 61440, 61440, 4423680,
                                  4423680, 0));
 
   const HostUsecaseParam unknown = Param(17, 0);
