@@ -199,6 +199,9 @@ int32_t MvInterpImpl::Config(const Usecase& usecase, const zod_buf_desc_t& scrat
 
 int32_t MvInterpImpl::Process(const zod_algo_resource_desc_t& resource, const InParams& in,
                               const OutParams& out_params) {
+  // Also for a call that is refused: the pair's later outputs must not be made of the pair before.
+  if (ctx_ != nullptr && in.interp_idx == 0) ctx_->pair_due = true;
+
   zod_algo_mv_interp_out_t* const out = out_params.mv_interp_out;
   if (const int32_t status = CheckProcParams(resource, in, out, usecase_)) {
     return ZOX_FAIL(status, "%s: Invalid process parameters\n");

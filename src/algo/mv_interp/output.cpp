@@ -47,7 +47,6 @@ int32_t EvenPhase(uint32_t index, uint32_t outputs) {
 bool Enter(MvInterpCtx& c) {
   c.left_equiv = 0;
   c.right_equiv = 0;
-  if (c.interp_idx == 0) c.pair_due = true;
   if (c.interp_pos < 0) c.interp_pos = EvenPhase(c.interp_idx, c.top_in.num_interp_frames);
   c.interp_pos_lfb = c.interp_pos;
 

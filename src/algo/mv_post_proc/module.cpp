@@ -204,6 +204,8 @@ int32_t MvPostProcImpl::PrepareCtx(const zod_algo_resource_desc_t& resources, co
   Ctx& c = *ctx_;
   c.in_ctrl = in.in_ctrl;
   c.mc_config = in.mc_config;
+  // After a gap, the last call's next frame is not this call's previous one.
+  if (in.frame_seq_no - c.frame_seq_no != 1) c.last_call = {};
   c.frame_seq_no = in.frame_seq_no;
   c.in_frame_rate = -1;
   c.blk_size = kBlockSize;

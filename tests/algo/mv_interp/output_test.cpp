@@ -103,6 +103,18 @@ TEST(Output, APairIsLoadedEvenIfItsFirstOutputEndsEarly) {
   }
 }
 
+TEST(Output, APairIsLoadedEvenIfItsFirstOutputIsRefused) {
+  Rig rig;
+  ASSERT_EQ(rig.Process(0, 128), ZOX_OK);  // the pair before
+  rig.SetPair(MarkedObject());
+  const LogCapture quiet;
+  ASSERT_EQ(rig.Process(0, 257), ZOX_FAILED);
+  ASSERT_EQ(rig.Process(1, 128), ZOX_OK);
+  const Result later = rig.Written();
+  ASSERT_EQ(rig.Process(0, 128), ZOX_OK);
+  EXPECT_TRUE(later == rig.Written());
+}
+
 TEST(Output, ASkippedPairRepeatsThePreviousFrameAndWritesNoBuffer) {
   Rig rig;
   rig.pair.skip = 1;

@@ -293,6 +293,7 @@ TEST_P(EveryForm, PyramidAndStatisticsAreThoseOfThePairWhateverTheLastCallDid) {
     void (*call)(Rig&);
   } last_calls[] = {
       {"an ordinary pair", [](Rig& r) { r.Process(); }},
+      {"none, but its number is left out", [](Rig& r) { ++r.in.frame_seq_no; }},
       {"only upscaling",
        [](Rig& r) {
          r.in.super_res_only = 1;
@@ -315,7 +316,7 @@ TEST_P(EveryForm, PyramidAndStatisticsAreThoseOfThePairWhateverTheLastCallDid) {
        }},
   };
   const RigSetup setup = {.form = GetParam(), .height = 256, .me = true, .full_search = true};
-  const std::vector<Picture> clip = Clip(setup, 10);
+  const std::vector<Picture> clip = Clip(setup, 12);
   Rig rig(setup);
   size_t pair = 0;
   for (const auto& last : last_calls) {
