@@ -142,7 +142,8 @@ int CheckBothLevels(PairFlow& flow) {
 }
 
 int Refine32x32(PairFlow& flow) {
-  if (!flow.c.mc_config->ref32.EN_REF) return ZOX_OK;
+  const RefineConfig& config = flow.c.mc_config->ref32;
+  if (!config.EN_REF || !RequireRefine32Pitch(__func__, config)) return ZOX_OK;
   const int status = WithWorkArea(flow, kRefine32Area, [&] {
     uint32_t directions[] = {BW, FW};
     flow.batch({{0, Refinement32x32Dir_cmd, &directions[BW]}, {1, Refinement32x32Dir_cmd, &directions[FW]}});
@@ -156,7 +157,8 @@ int Refine32x32(PairFlow& flow) {
 }
 
 int Refine8x8(PairFlow& flow) {
-  if (!flow.c.mc_config->ref8.EN_REF) return ZOX_OK;
+  const RefineConfig& config = flow.c.mc_config->ref8;
+  if (!config.EN_REF || !RequireRefine8Pitch(__func__, config)) return ZOX_OK;
   const int status = WithWorkArea(flow, kRefine8Area, [&] {
     Refine8Form form = flow.form == Form::ref ? Refine8Form::kPlain : Refine8Form::kVector;
     if (form == Refine8Form::kPlain) TraceRefine8Settings(*flow.c.mc_config);

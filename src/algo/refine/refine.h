@@ -61,6 +61,9 @@ struct FramePair {
 void Refine32Direction(const MvArrDesc_s& mv_field, const MvArrDesc_s& info32, const FramePair& frames,
                        const McConfig& cfg, uint32_t dir);
 
+// As RequireRefine8Pitch below.
+bool RequireRefine32Pitch(const char* caller, const RefineConfig& config);
+
 }  // namespace zod::algo
 
 // ---- Outliers among the 8x8 vectors, judged on the half-size frames (full-size with EN_MVR_FULLRES_NO_OVERLAP) ----
@@ -109,6 +112,10 @@ mc::RowRange Refine8Band(int rows, int quota, int count);
 // both directions: that needs no second info or match field, and no merge.
 void Refine8Rows(const Refine8Fields& fields, const FramePair& frames, const McConfig& cfg, Refine8Form form,
                  uint32_t dir, mc::RowRange rows);
+
+// Whether the tuned BLK_STRIDE is the pitch of the 8x8 blocks on the frames; any other would judge each vector on the
+// pixels of another block. Logs in the name of `caller` when it is not.
+bool RequireRefine8Pitch(const char* caller, const RefineConfig& config);
 
 // The trace lines with which the plain form begins.
 void TraceRefine8Settings(const McConfig& cfg);

@@ -60,6 +60,13 @@ void zod::algo::Refine8Rows(const Refine8Fields& fields, const FramePair& frames
   }
 }
 
+bool zod::algo::RequireRefine8Pitch(const char* caller, const RefineConfig& config) {
+  if (config.BLK_STRIDE == (config.EN_MVR_FULLRES_NO_OVERLAP != 0 ? kBlockSize : kBlockSize / 2)) return true;
+  return ZOX_FAIL_AS(caller, false,
+                     "%s: Error: Unsupported refinement configuration (EN_MVR_FULLRES_NO_OVERLAP=%d BLK_STRIDE=%d)\n",
+                     config.EN_MVR_FULLRES_NO_OVERLAP, config.BLK_STRIDE);
+}
+
 void zod::algo::TraceRefine8Settings(const McConfig& cfg) {
   const char* kernel = "Refinement8x8";
   ZOX_LOG(ZOX_LOG_LOW, "%s: SMALL_OBJ_FB_EN=%d\n", kernel, cfg.fallback.FBK_SMALL_OBJ_FB_EN);

@@ -104,12 +104,7 @@ int32_t SEBU_Refinement8x8Dir_stats_vtcm_m_all(MvArrDesc_s* field8, const MvArrD
   ZOX_TRACE("%s dir=%d, quota=%d, vtcm=%p\n", dir, quota, vtcm);
   if (!RequireWorkArea(__func__, vtcm, vtcm_size, kRefineArea)) return ZOX_FAILED;
   if (!RequireStaged(__func__, field8, field32, info8, info32, sad_comps_dir, prev, next)) return ZOX_FAILED;
-  const RefineConfig& config = cfg->ref8;
-  if (config.BLK_STRIDE != (config.EN_MVR_FULLRES_NO_OVERLAP != 0 ? kBlockSize : kBlockSize / 2)) {
-    return ZOX_FAIL(ZOX_FAILED,
-                    "%s: Error: Unsupported refinement configuration (EN_MVR_FULLRES_NO_OVERLAP=%d BLK_STRIDE=%d)\n",
-                    config.EN_MVR_FULLRES_NO_OVERLAP, config.BLK_STRIDE);
-  }
+  if (!RequireRefine8Pitch(__func__, cfg->ref8)) return ZOX_FAILED;
 
   const mc::RowRange rows = HalfOfRows(field8->rows, quota);
   for (int row = rows.begin; row < rows.end; ++row) {

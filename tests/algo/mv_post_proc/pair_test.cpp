@@ -186,6 +186,24 @@ TEST(Sequence, RefinementRemovesOutliers) {
   EXPECT_GT(share(result.mv[BW], {-kPan.x, -kPan.y}), 0.99);
 }
 
+TEST_P(EveryForm, ATunedPitchThatDoesNotSuitTheFramesLeavesItsLevelAlone) {
+  const struct {
+    RefineConfig McConfig::*level;
+    uint32_t feature_flags;
+    uint8_t pitch;
+  } cases[] = {{&McConfig::ref8, 0, 8}, {&McConfig::ref8, kMcFeatureMvrNoOverlap, 4}, {&McConfig::ref32, 0, 4}};
+  const RigSetup setup = {.form = GetParam()};
+  const std::vector<Picture> clip = Clip(setup, 2);
+  for (const auto& c : cases) {
+    McConfig tuned = DefaultConfig(c.feature_flags), switched_off = tuned;
+    (tuned.*c.level).BLK_STRIDE = c.pitch;
+    (switched_off.*c.level).EN_REF = 0;
+    LogCapture log;
+    ExpectSame(RunClip(setup, tuned, clip), RunClip(setup, switched_off, clip), "tuned");
+    EXPECT_EQ(log.Count("Error: Unsupported refinement configuration"), 1u);
+  }
+}
+
 TEST_P(EveryForm, ANewSequenceForgetsTheOld) {
   const RigSetup setup = {.form = GetParam(), .me = true};
   const std::vector<Picture> clip = Clip(setup, 4);
