@@ -222,13 +222,13 @@ int32_t MvPostProcImpl::PrepareCtx(const zod_algo_resource_desc_t& resources, co
   c.merge_2x_enable = (in.in_ctrl.feature_flags & kMcFeatureCamera) != 0;
   c.mv_negate_dir = usecase_.mv_dir == kMvDirectionForward;
   c.mv_negate_enable = c.mv_negate_dir || usecase_.mv_dir == kMvDirectionBackward;
-  c.hw_mvr = in.hw_mvr;
-  c.use_hw_mvr = in.hw_mvr != nullptr && hw_mvr_supported_ && usecase_.hw_mvr_enable != 0;
   MeSetConfigControls(c);
 
   c.dim = in.frame_prev->desc.dim;  // its stride need not be that of the use case
   c.frame[PREV] = in.frame_prev->frame;
   c.frame[NEXT] = in.frame_next->frame;
+  c.hw_mvr = in.hw_mvr;
+  c.use_hw_mvr = in.hw_mvr != nullptr && hw_mvr_supported_ && usecase_.hw_mvr_enable != 0 && MvrTakesFrames(c);
   Resolve(c.mv_in, *in.mv_in);
   if (c.has_mv_x2) Resolve(c.mv_in_x2, *in.mv_in_x2);
   Resolve(c.mv_out, out.out->mv);

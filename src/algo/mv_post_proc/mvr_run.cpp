@@ -4,6 +4,7 @@
 
 #include "algo/mv_post_proc/pair.h"
 #include "algo/refine/mvr_params.h"
+#include "zox/memory/align.h"
 
 namespace zod::algo::mv_post_proc::impl {
 namespace {
@@ -67,6 +68,16 @@ params::OutParamsPass2 Pass2Output(const Ctx& c) {
 }
 
 }  // namespace
+
+bool MvrTakesFrames(const Ctx& c) {
+  const auto [status, limits] = engine::Mvr::GetImageLimits(IMAGE_FMT_NV12_Y, /*ds_factor=*/1);
+  // The reduced frames are laid out for the engine, but without overlap it reads the caller's.
+  const FramePair frames = Refine8Frames(c);
+  const uintptr_t addresses =
+      reinterpret_cast<uintptr_t>(frames.prev.luma) | reinterpret_cast<uintptr_t>(frames.next.luma);
+  return status == ZOX_OK && limits.ImageResCompatible(c.dim.width, c.dim.height) &&
+         zox::IsAligned(frames.dims.stride, limits.stride_align) && zox::IsAligned(addresses, limits.addr_align);
+}
 
 int RunMvr(Ctx& c) {
   const engine::MvrConfig config = EngineConfig(*c.mc_config, c.dim);

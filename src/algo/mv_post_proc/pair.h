@@ -51,6 +51,9 @@ void load_mvecs_block_median_filter(Ctx& c, uint32_t direction);
 // The frames on which the 8x8 vectors are refined.
 FramePair Refine8Frames(const Ctx& c);
 
+// Whether the engine's limits admit the frames of this call.
+bool MvrTakesFrames(const Ctx& c);
+
 // Has the MVR engine refine mv_out into mvr_mv, mvr_xchk2 and mvr_results. After a failure those are worthless.
 int RunMvr(Ctx& c);
 

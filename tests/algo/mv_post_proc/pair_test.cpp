@@ -426,6 +426,22 @@ TEST_P(EveryForm, TheSoftwareStepsInWhenTheEngineFails) {
   }
 }
 
+TEST(Engine, IsLeftOutInSilenceWhereItsLimitsDoNotAdmitTheFrames) {
+  const Road roads[] = {{"too few rows", {.height = 152}},
+                        {"cut blocks", {.width = 324, .height = 160}},
+                        {"stride", {.width = 384, .height = 160}, kMcFeatureMvrNoOverlap}};
+  for (Road road : roads) {
+    road.setup.form = kSixWorkers;
+    const std::vector<Picture> clip = Clip(road.setup, 2);
+    const std::vector<Result> software = RunClip(road.setup, DefaultConfig(road.feature_flags), clip);
+    road.setup.engine = true;
+    Rig rig(road.setup, DefaultConfig(road.feature_flags));
+    LogCapture log;
+    ExpectSame(RunClip(rig, clip), software, road.name);
+    EXPECT_EQ(log.Text(), "");
+  }
+}
+
 TEST(Engine, GetsNoVerticalComponentBeyond63) {
   Rig rig({.width = 640, .height = 360, .engine = true}, DefaultConfig());
   rig.FillVectors({100, -100}, {-100, 100});
