@@ -15,8 +15,8 @@ constexpr uint32_t kMaxLongSide = 3840;
 constexpr uint32_t kMaxShortSide = 2160;
 constexpr uint32_t kMaxFullResLongSide = 1920;
 constexpr uint32_t kMaxFullResShortSide = 1088;
-constexpr uint32_t kMinWidth = 256;
-constexpr uint32_t kMinHeight = 160;
+constexpr uint32_t kMinWidth = 250;
+constexpr uint32_t kMinHeight = 122;
 
 bool FitsIn(uint32_t width, uint32_t height, uint32_t long_side, uint32_t short_side) {
   return std::max(width, height) <= long_side && std::min(width, height) <= short_side;

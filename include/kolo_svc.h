@@ -314,7 +314,8 @@ ZOX_API uint32_t kolo_svc_set_scratch_bufs_zod(ZodServiceContext* ctx, const Hos
 ZOX_API uint32_t kolo_svc_unset_scratch_bufs_zod(ZodServiceContext* ctx);
 
 // Replaces any open use case. That one stays open if the ports or parameters are refused as such,
-// and is closed if the new one turns out not to be possible.
+// and is closed if the new one turns out not to be possible. Outputs have at least 250x122 pixels; where motion is
+// worked out at half size (KOLO_KEY_FORCE_HALF_RES), at least 498x242.
 ZOX_API uint32_t kolo_svc_open_zod(ZodServiceContext* ctx, uint32_t reserved, const HostPortDesc* in_port,
                                    const HostPortDesc* out_port, const HostUsecaseParam* params, int32_t count);
 ZOX_API uint32_t kolo_svc_close_zod(ZodServiceContext* ctx);

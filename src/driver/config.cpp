@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "algo/core/module.h"
 #include "driver/buffers.h"
 #include "driver/config_context.h"
 #include "zox/memory/align.h"
@@ -170,6 +171,25 @@ bool AlgoReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_u
 bool FlowReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase) {
   // At full resolution the optical flow reads 8-bit compressed frames itself.
   return AlgoReadsLinearFrames(params, usecase) && (IsHalfRes(usecase) || Is10Bit(usecase.in_fmt));
+}
+
+int CheckFrameSize(const zod_driver_usecase_params_t& usecase) {
+  constexpr uint32_t kMaxSide = 3840, kMaxOtherSide = 2160;  // the downscaler's longest side and largest area
+  const uint32_t width = usecase.out_width, height = usecase.out_height;
+  if (std::max(width, height) > kMaxSide || width * height > kMaxSide * kMaxOtherSide) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Frames of %ux%u are too large, the most is a side of %u and the area of %ux%u\n",
+                    width, height, kMaxSide, kMaxSide, kMaxOtherSide);
+  }
+
+  // The algorithm's least size counts after rounding up to whole blocks.
+  const bool half_res = IsHalfRes(usecase);
+  const auto least = [&](uint32_t side) { return zox::AlignUp((half_res ? 2 : 1) * (side - kAlgoBlockSize + 1), 2); };
+  const uint32_t min_width = least(algo::modules::kMinWidth), min_height = least(algo::modules::kMinHeight);
+  if (width < min_width || height < min_height) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Frames of %ux%u are too small, the least%s is %ux%u\n", width, height,
+                    half_res ? " at half resolution" : "", min_width, min_height);
+  }
+  return ZOX_OK;
 }
 
 bool InternalDownscaleEnabled(const ConfigurationContext& ctx) {

@@ -38,6 +38,9 @@ constexpr bool Is10Bit(image_fmt_t fmt) {
   return fmt == IMAGE_FMT_P010 || fmt == IMAGE_FMT_P010_BREL || fmt == IMAGE_FMT_TP10_BREL;
 }
 
+// Refuses, naming size and limit, outputs that are too small or too large for the modules.
+int CheckFrameSize(const zod_driver_usecase_params_t& usecase);
+
 // All of these return {status, result}.
 
 std::pair<int, ModulesConfig> GetDriverModulesConfig(const zod_driver_params_t& params);

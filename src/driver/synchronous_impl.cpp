@@ -218,6 +218,8 @@ int Impl::OpenUsecase(const zod_driver_usecase_params_t& usecase) {
 }
 
 int Impl::OpenUsecaseImpl(const zod_driver_usecase_params_t& usecase) {
+  if (const int status = CheckFrameSize(usecase)) return status;
+
   vote::VoteConfig vote_config;
   if (const int status = vote_mgr_->GetVoteConfigForUsecase(params_, usecase, vote_config)) {
     return ZOX_FAIL(status, "%s: Failed to get vote config for the given usecase\n");

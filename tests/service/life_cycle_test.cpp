@@ -156,9 +156,11 @@ TEST_F(LifeCycle, AnOpenThatTheDriverRefusesLeavesNothingOpen) {
   const std::pair<HostPortDesc, const char*> cases[] = {
       {{1920, 1080, 3840, 1088, KOLO_COLOR_P010},
        "VerifyConfiguration: Unsupported format 17, P010 linear format is not currently supported.\n"},
-      {host::Nv12Port(126, 126), "OpenUsecase: Failed to open usecase\n"},
-      {host::Nv12Port(0, 0), "OpenUsecase: Failed to open usecase\n"},
-      {host::Nv12Port(8192, 4320), "OpenUsecase: Failed to open usecase\n"},
+      {host::Nv12Port(248, 122), "Frames of 248x122 are too small, the least is 250x122\n"},
+      {host::Nv12Port(0, 0), "Frames of 0x0 are too small"},
+      {host::Nv12Port(2048, 240), "Frames of 2048x240 are too small, the least at half resolution is 498x242\n"},
+      {host::Nv12Port(3842, 256), "Frames of 3842x256 are too large, the most is a side of 3840 and the area of"},
+      {host::Nv12Port(3840, 2162), "Frames of 3840x2162 are too large"},
   };
   for (const auto& [refused, message] : cases) {
     ASSERT_EQ(session.Open(port), KOLO_OK);
@@ -166,6 +168,17 @@ TEST_F(LifeCycle, AnOpenThatTheDriverRefusesLeavesNothingOpen) {
     EXPECT_EQ(session.Open(refused), KOLO_FAILED);
     EXPECT_TRUE(log.Contains(message)) << log.Text();
     EXPECT_EQ(CallWith({0, 1}).Run(session), KOLO_FAILED);
+  }
+}
+
+TEST_F(LifeCycle, TheLeastSizesConvert) {
+  ASSERT_EQ(session.Start(), KOLO_OK);
+  for (const HostPortDesc& least : {host::Nv12Port(250, 122), host::Nv12Port(1922, 242), host::Nv12Port(498, 1922)}) {
+    ASSERT_EQ(session.Open(least), KOLO_OK) << log.Text();
+    MemoryClip clip(least,
+                    {test::Draw(scene, 0, least.width, least.height), test::Draw(scene, 1, least.width, least.height)});
+    ASSERT_EQ(session.Run(clip), KOLO_OK) << log.Text();
+    EXPECT_FALSE(clip.outputs.at(1) == clip.outputs.at(0));
   }
 }
 

@@ -8,8 +8,6 @@
 namespace zod::algo::modules {
 namespace {
 
-constexpr int32_t kMinWidth = 256;
-constexpr int32_t kMinHeight = 128;
 constexpr uint32_t kVtcmWanted = 4 << 20;
 constexpr uint32_t kVtcmNeeded = 256 << 10;
 

@@ -88,7 +88,10 @@ struct Drivers {
 
 // ---- Of the modules that take frames ----
 
-// At least 256 x 128, the height a multiple of 8.
+constexpr int32_t kMinWidth = 256;
+constexpr int32_t kMinHeight = 128;
+
+// At least that size, the height a multiple of 8.
 bool IsSupportedSize(const FrameBufDim& dim);
 // The field of mv_t_ that has an element for each of the frame's 8x8 blocks.
 zod_algo_mv_desc_t GridOf(const FrameBufDim& dim);
