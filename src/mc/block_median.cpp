@@ -14,8 +14,8 @@ constexpr int kLowerMedianRank = (kValues - 1) / 2;
 constexpr int kGroupsAtOnce = 64;
 
 // A vector as one word, which the compiler moves more easily than a struct.
-using PackedMv = uint16_t;
-static_assert(sizeof(PackedMv) == sizeof(Mv));
+template <class Vector>
+using Word = std::conditional_t<sizeof(Vector) == sizeof(uint16_t), uint16_t, uint32_t>;
 
 struct Exchange {
   int low, high;
@@ -40,14 +40,16 @@ constexpr std::array<Exchange, kExchanges> MakeSortingNetwork() {
 constexpr auto kSortingNetwork = MakeSortingNetwork();
 
 // members[m][g] is member m of group g.
-using Members = PackedMv[kValues][kGroupsAtOnce];
+template <class Vector>
+using Members = Word<Vector>[kValues][kGroupsAtOnce];
 
-SEBU_INLINE void GatherGroups(Plane<const Mv> fine, int first_row, int first_col, Members& members) {
+template <class Vector>
+SEBU_INLINE void GatherGroups(Plane<const Vector> fine, int first_row, int first_col, Members<Vector>& members) {
   constexpr int kColsAtOnce = kGroupsAtOnce * kMedianGroupSize;
-  PackedMv rows[kMedianGroupSize][kColsAtOnce];
+  Word<Vector> rows[kMedianGroupSize][kColsAtOnce];
   for (int y = 0; y < kMedianGroupSize; ++y) {
     const int cols = first_row + y < fine.rows ? std::clamp(fine.cols - first_col, 0, kColsAtOnce) : 0;
-    if (cols > 0) std::memcpy(rows[y], &fine.At(first_row + y, first_col), cols * sizeof(Mv));
+    if (cols > 0) std::memcpy(rows[y], &fine.At(first_row + y, first_col), cols * sizeof(Vector));
     std::fill(rows[y] + cols, rows[y] + kColsAtOnce, 0);
   }
   for (int y = 0; y < kMedianGroupSize; ++y) {
@@ -59,17 +61,18 @@ SEBU_INLINE void GatherGroups(Plane<const Mv> fine, int first_row, int first_col
   }
 }
 
-// Each byte is a lane of its own, so x and y are sorted apart. The compiler drops the exchanges that the median does
-// not depend on.
-SEBU_INLINE void SelectMedians(const Members& members, int8_t* medians) {
+// Each component is a lane of its own, so x and y are sorted apart. The compiler drops the exchanges that the median
+// does not depend on.
+template <class Vector, class Component>
+SEBU_INLINE void SelectMedians(const Members<Vector>& members, Component* medians) {
   for (int lane = 0; lane < 2 * kGroupsAtOnce; ++lane) {
-    int8_t values[kValues];
+    Component values[kValues];
 #pragma GCC unroll 16
-    for (int m = 0; m < kValues; ++m) values[m] = reinterpret_cast<const int8_t*>(members[m])[lane];
+    for (int m = 0; m < kValues; ++m) values[m] = reinterpret_cast<const Component*>(members[m])[lane];
 #pragma GCC unroll 63
     for (int step = 0; step < kExchanges; ++step) {
       const Exchange exchange = kSortingNetwork[step];
-      const int8_t a = values[exchange.low], b = values[exchange.high];
+      const Component a = values[exchange.low], b = values[exchange.high];
       values[exchange.low] = a < b ? a : b;
       values[exchange.high] = a < b ? b : a;
     }
@@ -77,19 +80,24 @@ SEBU_INLINE void SelectMedians(const Members& members, int8_t* medians) {
   }
 }
 
-}  // namespace
-
-SEBU_CLONES void BlockMedian(Plane<const Mv> fine, Plane<Mv> coarse) {
+template <class Vector>
+SEBU_INLINE void FillWithMedians(Plane<const Vector> fine, Plane<Vector> coarse) {
   for (int row = 0; row < coarse.rows; ++row) {
     for (int col = 0; col < coarse.cols; col += kGroupsAtOnce) {
-      Members members;
-      int8_t medians[2 * kGroupsAtOnce];
+      Members<Vector> members;
+      decltype(Vector::x) medians[2 * kGroupsAtOnce];
       GatherGroups(fine, row * kMedianGroupSize, col * kMedianGroupSize, members);
-      SelectMedians(members, medians);
+      SelectMedians<Vector>(members, medians);
       std::memcpy(static_cast<void*>(&coarse.At(row, col)), medians,
-                  std::min(kGroupsAtOnce, coarse.cols - col) * sizeof(Mv));
+                  std::min(kGroupsAtOnce, coarse.cols - col) * sizeof(Vector));
     }
   }
 }
+
+}  // namespace
+
+SEBU_CLONES void BlockMedian(Plane<const Mv> fine, Plane<Mv> coarse) { FillWithMedians(fine, coarse); }
+
+SEBU_CLONES void WideBlockMedian(Plane<const WideMv> fine, Plane<WideMv> coarse) { FillWithMedians(fine, coarse); }
 
 }  // namespace mc
