@@ -38,6 +38,7 @@ struct mv16_t_ {
 
 constexpr bool operator==(mv_t_ a, mv_t_ b) { return a.x == b.x && a.y == b.y; }
 constexpr bool operator!=(mv_t_ a, mv_t_ b) { return !(a == b); }
+constexpr bool operator==(mv16_t_ a, mv16_t_ b) { return a.x == b.x && a.y == b.y; }
 
 // One level of an array. Like a pointer, a const descriptor still gives writable elements.
 struct MvArrDesc_s {

@@ -1,10 +1,17 @@
-// Fingerprints of planes and fields, over the rows without their padding.
+// Noise by place, and fingerprints of planes and fields over the rows without their padding.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
 namespace test {
+
+// A byte of noise for each place.
+inline int Noise(uint32_t x, uint32_t y) {
+  uint32_t hash = x * 73856093 ^ y * 19349663;
+  hash = (hash ^ hash >> 13) * 0x5bd1e995;
+  return (hash ^ hash >> 15) & 0xFF;
+}
 
 template <class Step>
 uint32_t FoldBytes(uint32_t hash, const void* first_row, size_t stride, size_t row_bytes, size_t rows, Step step) {

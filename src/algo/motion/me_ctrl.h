@@ -1,5 +1,5 @@
 // The thresholds, weights and switches of motion estimation. They are constants of the system, but for the last two.
-// Kernels also address the words by index: keep their order. Distances are |dx| + |dy|.
+// Callers of the exported kernels know the words by their order: keep it. Distances are |dx| + |dy|.
 #pragma once
 
 #include <cstdint>

@@ -105,12 +105,6 @@ TEST(Median, IsTheLowerOne) {
   EXPECT_EQ(find_median(values, 4), 2);
 }
 
-int Noise(uint32_t x, uint32_t y) {
-  uint32_t hash = x * 73856093 ^ y * 19349663;
-  hash = (hash ^ hash >> 13) * 0x5bd1e995;
-  return (hash ^ hash >> 15) & 0xFF;
-}
-
 TEST(Median, OfBlocksCountsMissingVectorsAsZero) {
   Vectors fine(13, 30, Mv(127, 127)), coarse(4, 8);
   fine.Fill([](int r, int c) { return Mv(Noise(c, r) - 128, Noise(r, c) - 128); });
