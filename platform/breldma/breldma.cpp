@@ -2,9 +2,11 @@
 #include "breldma.h"
 
 #include <mutex>
+#include <new>
 #include <optional>
 #include <set>
 
+#include "immortal.h"
 #include "platform_test.h"
 
 namespace {
@@ -15,15 +17,13 @@ constexpr int kLockedL2PerColumn = 16;
 // A handle is a number that is never used twice, so a dead one cannot be taken for somebody else's session.
 class Sessions {
  public:
-  // Never destroyed: a user may close its session from a static's destructor.
-  static Sessions& Get() {
-    static Sessions* sessions = new Sessions;
-    return *sessions;
-  }
+  static Sessions& Get() { return Immortal<Sessions>(); }
 
-  void* Add() {
+  void* Add() try {
     std::lock_guard lock(mutex_);
     return *open_.insert(reinterpret_cast<void*>(++last_number_)).first;
+  } catch (const std::bad_alloc&) {
+    return nullptr;
   }
 
   bool Remove(void* handle) {

@@ -7,12 +7,12 @@
 #include <chrono>
 #include <climits>
 #include <condition_variable>
-#include <cstddef>
 #include <exception>
 #include <mutex>
-#include <new>
 #include <thread>
 #include <vector>
+
+#include "immortal.h"
 
 namespace engine_pool {
 namespace {
@@ -78,6 +78,12 @@ class Pool {
     }
     // Starting a thread allocates, which must not reach into a later run.
     job_done_.Await([this] { return started_ == workers_.size(); });
+
+    // The pool is never destroyed, but its threads end with the process, or when the library is unloaded.
+    static const struct Stopper {
+      Pool* pool;
+      ~Stopper() { pool->StopWorkers(); }
+    } stopper{this};
   }
 
   // From here on every caller works alone.
@@ -147,20 +153,7 @@ class Pool {
   std::vector<std::thread> workers_;
 };
 
-// Never destroyed, since a host may still convert frames from a static's destructor. Only its threads end when the
-// process does, or when the library is unloaded.
-Pool& ThePool() {
-  alignas(Pool) static std::byte room[sizeof(Pool)];
-  static Pool* const pool = [] {
-    struct Stopper {
-      Pool* pool;
-      ~Stopper() { pool->StopWorkers(); }
-    };
-    static const Stopper stopper{new (room) Pool};
-    return stopper.pool;
-  }();
-  return *pool;
-}
+Pool& ThePool() { return Immortal<Pool>(); }
 
 }  // namespace
 

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "immortal.h"
 #include "platform_test.h"
 
 namespace {
@@ -15,11 +16,7 @@ std::mutex sessions_mutex;  // guards OpenSessions(), and is held while a test's
 std::atomic<uint32_t> num_instances{0};
 std::atomic<uint32_t> num_buffers{0};
 
-// Never destroyed: a host may end its sessions from a static's destructor.
-std::vector<kova::Session*>& OpenSessions() {
-  static auto& sessions = *new std::vector<kova::Session*>;
-  return sessions;
-}
+std::vector<kova::Session*>& OpenSessions() { return Immortal<std::vector<kova::Session*>>(); }
 
 // Removes the first element that matches; false when there is none.
 template <class Container, class Matches>

@@ -6,7 +6,9 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <new>
 
+#include "immortal.h"
 #include "mosk.h"
 #include "platform_test.h"
 
@@ -23,14 +25,8 @@ struct Pool {
   std::map<mosk_mem_region_t, mosk_mem_region_attr_t> regions;
 };
 
-// Never destroyed: static objects may delete their regions at exit.
-Pool& ThePool() {
-  static Pool& pool = *new Pool;
-  return pool;
-}
-
 void SetPoolSize(uint64_t bytes) {
-  Pool& pool = ThePool();
+  Pool& pool = Immortal<Pool>();
   std::lock_guard<std::mutex> lock(pool.mutex);
   pool.size = bytes;
 }
@@ -68,21 +64,26 @@ int mosk_mem_region_create(mosk_mem_region_t* region, uint32_t size, mosk_mem_po
   if (auto forced = platform_enter(__func__)) return *forced;
   if (pool_id != kDefaultPool) return ENOENT;
 
-  Pool& pool = ThePool();
+  Pool& pool = Immortal<Pool>();
   std::lock_guard<std::mutex> lock(pool.mutex);
   if (pool.used + size > pool.size) return ENOMEM;
   void* memory = mmap(nullptr, size, ProtectionOf(attr->perms), MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (memory == MAP_FAILED) return errno;
 
+  try {
+    pool.regions[++pool.last_region] = {attr->cache, attr->perms, reinterpret_cast<uintptr_t>(memory), size};
+  } catch (const std::bad_alloc&) {
+    munmap(memory, size);
+    return ENOMEM;
+  }
   pool.used += size;
-  *region = ++pool.last_region;
-  pool.regions[*region] = {attr->cache, attr->perms, reinterpret_cast<uintptr_t>(memory), size};
+  *region = pool.last_region;
   return 0;
 }
 
 int mosk_mem_region_attr_get(mosk_mem_region_t region, mosk_mem_region_attr_t* attr) {
   if (auto forced = platform_enter(__func__)) return *forced;
-  Pool& pool = ThePool();
+  Pool& pool = Immortal<Pool>();
   std::lock_guard<std::mutex> lock(pool.mutex);
   const auto found = pool.regions.find(region);
   if (found == pool.regions.end()) return ENOENT;
@@ -92,7 +93,7 @@ int mosk_mem_region_attr_get(mosk_mem_region_t region, mosk_mem_region_attr_t* a
 
 int mosk_mem_region_delete(mosk_mem_region_t region) {
   if (auto forced = platform_enter(__func__)) return *forced;
-  Pool& pool = ThePool();
+  Pool& pool = Immortal<Pool>();
   std::lock_guard<std::mutex> lock(pool.mutex);
   const auto found = pool.regions.find(region);
   if (found == pool.regions.end()) return ENOENT;

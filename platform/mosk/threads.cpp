@@ -3,7 +3,9 @@
 #include <cerrno>
 #include <map>
 #include <mutex>
+#include <new>
 
+#include "immortal.h"
 #include "mosk.h"
 #include "platform_test.h"
 
@@ -33,14 +35,8 @@ struct Registry {
   }
 };
 
-// Never destroyed: threads may outlive the static destructors.
-Registry& TheRegistry() {
-  static Registry& registry = *new Registry;
-  return registry;
-}
-
 void Forget(uint32_t id) {
-  Registry& registry = TheRegistry();
+  Registry& registry = Immortal<Registry>();
   std::lock_guard<std::mutex> lock(registry.mutex);
   registry.threads.erase(id);
 }
@@ -50,7 +46,7 @@ thread_local uint32_t own_id = 0;
 // The entry of a thread that somebody else created, from its first question for its id to its end.
 struct AdoptedThread {
   AdoptedThread() {
-    Registry& registry = TheRegistry();
+    Registry& registry = Immortal<Registry>();
     std::lock_guard<std::mutex> lock(registry.mutex);
     id = registry.Add().id;
   }
@@ -82,7 +78,7 @@ int StartNative(Thread& thread) {
 
 // Only one caller gets the handle of a thread.
 std::optional<pthread_t> ClaimForJoin(uint32_t id) {
-  Registry& registry = TheRegistry();
+  Registry& registry = Immortal<Registry>();
   std::lock_guard<std::mutex> lock(registry.mutex);
   const auto found = registry.threads.find(id);
   if (found == registry.threads.end() || !std::exchange(found->second.joinable, false)) return std::nullopt;
@@ -91,12 +87,12 @@ std::optional<pthread_t> ClaimForJoin(uint32_t id) {
 
 }  // namespace
 
-int mosk_thread_create(uint32_t* id, const mosk_thread_attr_t* attr, void (*entry)(void*), void* arg) {
+int mosk_thread_create(uint32_t* id, const mosk_thread_attr_t* attr, void (*entry)(void*), void* arg) try {
   if (auto forced = platform_enter(__func__)) return *forced;
   if (id == nullptr || attr == nullptr || entry == nullptr) return EINVAL;
   PlatformSink<mosk_thread_attr_t>::Report(*attr);
 
-  Registry& registry = TheRegistry();
+  Registry& registry = Immortal<Registry>();
   std::lock_guard<std::mutex> lock(registry.mutex);
   Thread& thread = registry.Add();
   thread.attr = *attr;
@@ -108,6 +104,8 @@ int mosk_thread_create(uint32_t* id, const mosk_thread_attr_t* attr, void (*entr
   const int status = StartNative(thread);
   if (status != 0) registry.threads.erase(std::exchange(*id, 0));
   return status;
+} catch (const std::bad_alloc&) {
+  return ENOMEM;
 }
 
 int mosk_thread_join(uint32_t id, int* status) {
@@ -128,18 +126,20 @@ void mosk_thread_exit(int status) {
   pthread_exit(reinterpret_cast<void*>(intptr_t{status}));
 }
 
-uint32_t mosk_thread_get_id() {
+uint32_t mosk_thread_get_id() try {
   if (auto forced = platform_enter(__func__)) return *forced;
   if (own_id == 0) {
     thread_local AdoptedThread adopted;
     own_id = adopted.id;
   }
   return own_id;
+} catch (const std::bad_alloc&) {
+  return 0;  // no thread has this id
 }
 
 int mosk_thread_get_priority(uint32_t id) {
   if (auto forced = platform_enter(__func__)) return *forced;
-  Registry& registry = TheRegistry();
+  Registry& registry = Immortal<Registry>();
   std::lock_guard<std::mutex> lock(registry.mutex);
   const auto found = registry.threads.find(id);
   return found == registry.threads.end() ? -1 : found->second.attr.priority;

@@ -5,7 +5,9 @@
 #include <cerrno>
 #include <map>
 #include <mutex>
+#include <new>
 
+#include "immortal.h"
 #include "platform_test.h"
 #include "plon.h"
 
@@ -24,12 +26,6 @@ struct Mappings {
   std::map<int, Mapping> by_fd;
 };
 
-// Never destroyed: static objects may put their mappings at exit.
-Mappings& TheMappings() {
-  static Mappings& mappings = *new Mappings;
-  return mappings;
-}
-
 // 0 for a descriptor that is not open.
 size_t FileSize(int fd) {
   struct stat file;
@@ -47,14 +43,19 @@ void* PLON_mmap(void* hint, uint32_t size, int prot, int /*flags*/, int fd, long
 
 int PLON_mmap_get(int fd, void** address, uint64_t* physical) {
   if (auto forced = platform_enter(__func__)) return *forced;
-  Mappings& mappings = TheMappings();
+  Mappings& mappings = Immortal<Mappings>();
   std::lock_guard<std::mutex> lock(mappings.mutex);
   auto found = mappings.by_fd.find(fd);
   if (found == mappings.by_fd.end()) {
     const size_t size = FileSize(fd);
     void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
     if (memory == MAP_FAILED) return errno;
-    found = mappings.by_fd.emplace(fd, Mapping{memory, size, 0}).first;
+    try {
+      found = mappings.by_fd.emplace(fd, Mapping{memory, size, 0}).first;
+    } catch (const std::bad_alloc&) {
+      munmap(memory, size);
+      return ENOMEM;
+    }
   }
   Mapping& mapping = found->second;
   ++mapping.users;
@@ -65,7 +66,7 @@ int PLON_mmap_get(int fd, void** address, uint64_t* physical) {
 
 int PLON_mmap_put(int fd) {
   if (auto forced = platform_enter(__func__)) return *forced;
-  Mappings& mappings = TheMappings();
+  Mappings& mappings = Immortal<Mappings>();
   std::lock_guard<std::mutex> lock(mappings.mutex);
   const auto found = mappings.by_fd.find(fd);
   if (found == mappings.by_fd.end()) return ENOENT;

@@ -11,9 +11,11 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <new>
 #include <vector>
 
 #include "compute_resource.h"
+#include "immortal.h"
 #include "platform_test.h"
 
 namespace {
@@ -50,13 +52,18 @@ void* MapBlock() {
   return block;
 }
 
+// False when memory is short.
+template <class T>
+bool Append(std::vector<T>& list, const T& element) try {
+  list.push_back(element);
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
+}
+
 class VtcmManager {
  public:
-  // Never destroyed: static objects may release their blocks at exit.
-  static VtcmManager& Get() {
-    static VtcmManager& manager = *new VtcmManager;
-    return manager;
-  }
+  static VtcmManager& Get() { return Immortal<VtcmManager>(); }
 
   Settings settings() {
     Lock lock(mutex_);
@@ -86,8 +93,9 @@ class VtcmManager {
     if (++last_handle_ == 0) ++last_handle_;
     const Grant grant = {last_handle_, std::min(request.size, settings_.size), request.cached != 0};
     if (!grant.cached && !TakeBlock(lock, grant.handle, timeout_us)) return 0;
-    grants_.push_back(grant);
-    return grant.handle;
+    if (Append(grants_, grant)) return grant.handle;
+    ReturnBlock(grant.handle);
+    return 0;
   }
 
   int AcquireCached(uint32_t handle, uint32_t timeout_us) {
@@ -145,7 +153,10 @@ class VtcmManager {
 
   Block* AddBlock() {
     void* memory = MapBlock();
-    return memory == nullptr ? nullptr : &blocks_.emplace_back(Block{memory, 0});
+    if (memory == nullptr) return nullptr;
+    if (Append(blocks_, {memory, 0})) return &blocks_.back();
+    munmap(memory, kBlockSize);
+    return nullptr;
   }
 
   bool TakeBlock(Lock& lock, uint32_t handle, uint32_t timeout_us) {

@@ -7,6 +7,7 @@
 #include "driver/register_bufs.h"
 #include "driver/timing.h"
 #include "zox/os/log.h"
+#include "zox/os/no_throw.h"
 #include "zox/types.h"
 
 namespace zod::driver::synchronous::impl {
@@ -153,7 +154,7 @@ int Impl::SetScratch(const zod_driver_usecase_params_t& worst_case, const zod_bu
   if (usecase_active_) return ZOX_FAIL(ZOX_FAILED, "%s: Unable to set scratch while the usecase is active\n");
   scratch_set_ = false;  // also if the old scratch comes back only in part
   if (const int status = UnsetScratch()) return status;
-  if (const int status = TakeScratch(worst_case, bufs, num_bufs)) {
+  if (const int status = zox::NoThrow(__func__, ZOX_FAILED, [&] { return TakeScratch(worst_case, bufs, num_bufs); })) {
     UnsetScratch();  // the host may free what it has offered
     return status;
   }
@@ -211,7 +212,7 @@ int Impl::UnsetScratch() {
 
 int Impl::OpenUsecase(const zod_driver_usecase_params_t& usecase) {
   if (!scratch_set_) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to open the usecase, scratch is unset\n");
-  const int status = OpenUsecaseImpl(usecase);
+  const int status = zox::NoThrow(__func__, ZOX_FAILED, [&] { return OpenUsecaseImpl(usecase); });
   if (status != ZOX_OK) CloseUsecaseImpl();
   usecase_active_ = status == ZOX_OK;
   return status;

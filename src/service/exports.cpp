@@ -9,6 +9,7 @@
 #include "service/service.h"
 #include "service/tuning_params.h"
 #include "zox/os/log.h"
+#include "zox/os/no_throw.h"
 
 using namespace zod::service;
 
@@ -22,7 +23,7 @@ uint32_t RunChecked(const char* name, const void* required, Work work) {
     ZOX_LOG(ZOX_LOG_ERROR, "%s: Null pointer received\n", name);
     return KOLO_FAILED;
   }
-  const uint32_t result = work();
+  const uint32_t result = zox::NoThrow(name, KOLO_FAILED, work);
   ZOX_LOG(ZOX_LOG_LOW, "%s: Exit\n", name);
   return result;
 }
@@ -81,7 +82,9 @@ uint32_t kolo_svc_init_zod(ZodServiceContext** ctx_out, uint32_t secure) {
   if (ctx_out == nullptr) return ZOX_FAIL(KOLO_FAILED, "%s: Null pointer received\n");
   std::unique_ptr<ZodServiceContext> ctx(new (std::nothrow) ZodServiceContext);
   if (ctx == nullptr) return ZOX_FAIL(KOLO_FAILED, "%s: Failed to allocate zod implementation\n");
-  if (ctx->Init(secure != 0) != ZOX_OK) return ZOX_FAIL(KOLO_FAILED, "%s: Failed to initialize zod implementation\n");
+  if (zox::NoThrow(__func__, ZOX_FAILED, [&] { return ctx->Init(secure != 0); }) != ZOX_OK) {
+    return ZOX_FAIL(KOLO_FAILED, "%s: Failed to initialize zod implementation\n");
+  }
   *ctx_out = ctx.release();
   ZOX_TRACE("%s: Exit\n");
   return KOLO_OK;
@@ -95,7 +98,8 @@ uint32_t kolo_svc_deinit_zod(ZodServiceContext* ctx) {
 }
 
 uint32_t kolo_svc_get_scratch_bufs_req_zod(ZodServiceContext* ctx, const HostUsecaseParam* params, int32_t count) {
-  return RunChecked(__func__, ctx, [&] { return ctx->GetNumScratchReq({params, count}); });
+  const auto count_bufs = [&] { return ctx->GetNumScratchReq({params, count}); };
+  return RunChecked(__func__, ctx, [&, name = __func__] { return zox::NoThrow(name, 0, count_bufs); });
 }
 
 void kolo_svc_get_scratch_bufs_len_zod(ZodServiceContext* ctx, const HostUsecaseParam* params, int32_t count,

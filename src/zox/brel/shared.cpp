@@ -4,6 +4,7 @@
 // carries the largest of their votes. Lock order: the map mutex, then the session mutex. A transfer holds only
 // the second, so that others can vote, open and sleep meanwhile.
 #include <algorithm>
+#include <cstddef>
 #include <new>
 #include <optional>
 #include <unordered_map>
@@ -13,6 +14,7 @@
 #include "zox/memory/align.h"
 #include "zox/os/lock.h"
 #include "zox/os/log.h"
+#include "zox/os/no_throw.h"
 
 namespace zox::breldma_app {
 namespace {
@@ -43,7 +45,8 @@ struct SharedState {
 
 // Never destroyed: a handle may outlive the statics.
 SharedState& State() {
-  static SharedState* state = new SharedState;
+  alignas(SharedState) static std::byte room[sizeof(SharedState)];
+  static SharedState* const state = new (room) SharedState;
   return *state;
 }
 
@@ -130,7 +133,7 @@ class SharedHandle final : public BreldmaHandle {
 
   Status Open(const UsecaseParams& worst, const UsecaseParams& requested, const BufDesc& scratch) override {
     LockGuard<CMutex> lock(state_.map_mutex);
-    return OpenDmaAppImpl(worst, requested, scratch);
+    return NoThrow(__func__, ZOX_FAILED, [&] { return OpenDmaAppImpl(worst, requested, scratch); });
   }
 
   Status Close() override {

@@ -1,6 +1,7 @@
 #include "zox/pixel_pipe/group.h"
 
 #include <algorithm>
+#include <new>
 
 #include "zox/memory/scratch.h"
 #include "zox/os/log.h"
@@ -37,7 +38,9 @@ BufProp PixelPipeGroup::GetScratchBufProp(int count) {
 
 Status PixelPipeGroup::Init(int count) {
   if (count < 0) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid number of pixel pipes %d\n", count);
-  pipes_ = std::make_unique<PixelPipe[]>(count);
+  std::unique_ptr<PixelPipe[]> pipes(new (std::nothrow) PixelPipe[count]);
+  if (pipes == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to allocate %d pixel pipes\n", count);
+  pipes_ = std::move(pipes);
   count_ = count;
   return ForEachPipe(&PixelPipe::Init, __func__, "%s: Failed to initialize pixel pipe %d\n");
 }

@@ -4,6 +4,7 @@
 #include "zox/memory/align.h"
 #include "zox/memory/scratch.h"
 #include "zox/os/log.h"
+#include "zox/os/no_throw.h"
 #include "zox/pixel_pipe/engine.h"
 
 namespace zox::pixel_pipe {
@@ -126,7 +127,9 @@ Status PixelPipe::OpenUsecase(const UsecaseParams& params, const BufDesc& scratc
   if (CheckUsecaseParams(params) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid PixelPipe usecase parameters\n");
   std::unique_ptr<PixelPipeEngineImpl> engine = FamilyOf(params.engine).CreateEngine();
   if (engine == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to create impl\n");
-  if (OpenEngine(*engine, params, scratch) != ZOX_OK) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to open impl usecase\n");
+  if (NoThrow(__func__, ZOX_FAILED, [&] { return OpenEngine(*engine, params, scratch); }) != ZOX_OK) {
+    return ZOX_FAIL(ZOX_FAILED, "%s: Failed to open impl usecase\n");
+  }
   impl_ = std::move(engine);
   return ZOX_OK;
 }
