@@ -13,3 +13,19 @@ function(folder path)
   endif()
   set(all_folders ${all_folders} ${target} PARENT_SCOPE)
 endfunction()
+
+# loaded_library(<path> <file name> <target>...)
+# Makes a library of all sources below <path> that the product opens at run time, by its file name. It lies beside
+# libzod.so, is built with whatever uses the loader, and keeps the listed targets that it links to itself.
+# platform/neml becomes `platform_neml`.
+function(loaded_library path file_name)
+  string(REPLACE "/" "_" target ${path})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${path}/*.cpp)
+  add_library(${target} MODULE ${sources})
+  target_include_directories(${target} PRIVATE platform)
+  target_link_libraries(${target} PRIVATE ${ARGN})
+  target_link_options(${target} PRIVATE LINKER:--no-undefined LINKER:--exclude-libs,ALL LINKER:-Bsymbolic)
+  set_target_properties(${target} PROPERTIES PREFIX "" SUFFIX "" OUTPUT_NAME ${file_name})
+  add_dependencies(platform_loader ${target})
+  install(TARGETS ${target} LIBRARY DESTINATION lib)
+endfunction()

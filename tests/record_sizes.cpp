@@ -58,6 +58,19 @@ static_assert(sizeof(zod_algo_mv_interp_in_params_t) == 60 && sizeof(zod_algo_mv
 static_assert(sizeof(_kovaImage) == 56 && sizeof(kovaConfigList) == 8 && sizeof(kovaOFOutput) == 32);
 static_assert(sizeof(zod::ocra::BufDesc) == 16 && sizeof(zod::ocra::downscaler_alpha::InParams) == 16);
 
+// The neural runtime and the networks
+#include "super_res_networks.h"
+static_assert(sizeof(super_res_nn_module_desc_t) == 52 && offsetof(super_res_nn_module_desc_t, graph_name) == 24);
+static_assert(sizeof(neml_tensor_t) == 92 && offsetof(neml_tensor_t, data_type) == 20);
+static_assert(offsetof(neml_tensor_t, encoding) == 28 && offsetof(neml_tensor_t, rank) == 52);
+static_assert(offsetof(neml_tensor_t, data_size) == 68 && sizeof(neml_version_t) == 24);
+static_assert(offsetof(neml_provider_t, backend_create) == 0x24 && offsetof(neml_provider_t, get_api_version) == 0x2c);
+static_assert(offsetof(neml_provider_t, backend_free) == 0x40);
+static_assert(offsetof(neml_provider_t, context_create_from_binary) == 0x54);
+static_assert(offsetof(neml_provider_t, context_free) == 0x58 && offsetof(neml_provider_t, graph_retrieve) == 0x70);
+static_assert(offsetof(neml_provider_t, graph_execute) == 0x74 && offsetof(neml_provider_t, log_create) == 0x84);
+static_assert(offsetof(neml_provider_t, log_free) == 0x8c);
+
 // Driver
 #include "driver/records.h"
 static_assert(sizeof(zod_driver_params_t) == 16 && sizeof(zod_driver_mbi_in_params_t) == 16);

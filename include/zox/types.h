@@ -13,7 +13,13 @@
 constexpr int ZOX_OK = 0;
 constexpr int ZOX_FAILED = 1;
 constexpr int ZOX_NULL_ARG = 2;
+constexpr int ZOX_NO_MEMORY = 3;
 constexpr int ZOX_UNSUPPORTED_FORMAT = 5;
+constexpr int ZOX_UNSUPPORTED_RESOLUTION = 6;
+constexpr int ZOX_INVALID_INPUT = 9;     // a frame is not of the open use case
+constexpr int ZOX_INVALID_OUTPUT = 10;   // likewise
+constexpr int ZOX_INVALID_SCRATCH = 11;  // missing, too small or not mappable
+constexpr int ZOX_WRONG_STATE = 12;
 
 namespace zox {
 

@@ -130,6 +130,12 @@ struct PlatformLogMasks {
 };
 PlatformLogMasks platform_log_masks();
 
+// ---- The loader ----
+// platform_fail does not reach into a loaded library: serve one of your own instead (support/served_library.h).
+
+struct loader_calls_t;
+void platform_set_loader(const loader_calls_t& calls);
+
 // ---- VTCM ----
 
 struct PlatformVtcmPages {
