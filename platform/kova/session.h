@@ -5,7 +5,6 @@
 #include <array>
 #include <condition_variable>
 #include <cstdint>
-#include <cstdlib>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -42,9 +41,13 @@ class Session {
   int32_t RunNow(Command command);
 
  private:
+  struct Unmap {
+    size_t size;
+    void operator()(void* memory) const;
+  };
   struct Allocation {
     _kovaMem record;
-    std::unique_ptr<void, decltype(&std::free)> memory{nullptr, std::free};
+    std::unique_ptr<void, Unmap> memory;
   };
 
   void WaitUntilIdle();

@@ -1,6 +1,5 @@
 // Fails each allocation of a short stream in turn: the call fails, leaves nothing behind, and can be made again.
 #include <gtest/gtest.h>
-#include <malloc.h>
 
 #include <array>
 #include <functional>
@@ -51,11 +50,7 @@ class OutOfMemory : public testing::Test {
 };
 
 TEST_F(OutOfMemory, InInitAndTheScratchCalls) {
-  // Every hand-over takes large buffers, and fresh pages are dear.
-  mallopt(M_MMAP_MAX, 0);
-  mallopt(M_TRIM_THRESHOLD, -1);
-
-  const std::vector<HostUsecaseParam> params = host::Session().params;
+  const std::vector<HostUsecaseParam> params = {{.key = KOLO_KEY_PIPELINE, .value = KOLO_PIPELINE_SEQUENTIAL}};
   ZodServiceContext* ctx = nullptr;
   const auto deinit = [&] { kolo_svc_deinit_zod(ctx); };
   ASSERT_NO_FATAL_FAILURE(FailEachAllocation(
