@@ -5,6 +5,7 @@
 
 #include "algo/core/algo_desc.h"
 #include "driver/buffers.h"
+#include "zox/mem.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"
 #include "zox/types.h"
@@ -203,7 +204,8 @@ template class Batch<MvInterpOutBatchDesc, zod_algo_mv_interp_out_t>;
 template class Batch<McConfigBatchDesc, McConfigRef>;
 
 void FillImageBatchMem(ImageBatch& batch, int value) {
-  for (int i = 0; i < batch.size(); ++i) image_mem_fill(batch.Get(i), static_cast<uint8_t>(value));
+  const uint32_t bytes = image_fmt_desc_get_total_plane_size(&batch.desc().fmt_desc);
+  for (int i = 0; i < batch.size(); ++i) zox_opt_memset(image_get_plane_ptr(batch.Get(i), 0), value, bytes);
 }
 
 }  // namespace zod::driver::impl

@@ -97,7 +97,8 @@ using McConfigBatch = Batch<McConfigBatchDesc, McConfigRef>;
 int CheckBatchSize(int batch_size, int capacity);
 int CheckSeparateBufs(bool separate_bufs, bool at_init);
 
-// Fills the whole buffer of every live image.
+// Fills the planes of every live image, padding included. The rest of its buffer, which is sized for the worst case,
+// stays untouched: fresh memory is dear.
 void FillImageBatchMem(ImageBatch& batch, int value);
 
 // A run of consecutive elements of a batch.
