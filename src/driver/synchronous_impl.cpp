@@ -215,6 +215,7 @@ int Impl::OpenUsecase(const zod_driver_usecase_params_t& usecase) {
   const int status = zox::NoThrow(__func__, ZOX_FAILED, [&] { return OpenUsecaseImpl(usecase); });
   if (status != ZOX_OK) CloseUsecaseImpl();
   usecase_active_ = status == ZOX_OK;
+  asleep_ = false;
   return status;
 }
 
@@ -280,11 +281,13 @@ int Impl::Reset() {
 int Impl::EnterSleep() {
   vote_mgr_->UnsetUsecaseVote();
   if (const int status = modules_.EnterSleep()) return ZOX_FAIL(status, "%s: Failed to enter sleep mode for modules\n");
+  asleep_ = true;
   return ZOX_OK;
 }
 
 int Impl::ExitSleep() {
   if (const int status = modules_.ExitSleep()) return ZOX_FAIL(status, "%s: Failed to exit sleep mode for modules\n");
+  asleep_ = false;
   if (const int status = RenewVote()) return ZOX_FAIL(status, "%s: Failed to set usecase vote\n");
   return ZOX_OK;
 }
@@ -345,6 +348,8 @@ int Impl::Process(const InParams& in, const OutParams& out, zod_driver_out_relea
       return ZOX_FAIL(status, "%s: Failed to update usecase vote\n");
     }
   }
+  // The engines would refuse, and the parallel pipeline does not try an interval again.
+  if (asleep_) return ZOX_FAIL(ZOX_FAILED, "%s: Unable to process in sleep mode\n");
   InParams voted = in;
   if (vote_mgr_->IsVoteLimitExceeded()) voted.dyn_ctrls.interp_bypass = 1;
 

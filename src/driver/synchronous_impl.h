@@ -52,6 +52,7 @@ class Impl {
   std::unique_ptr<PipelineIntf> pipeline_;  // while a use case is open
   bool scratch_set_ = false;
   bool usecase_active_ = false;
+  bool asleep_ = false;
 };
 
 }  // namespace zod::driver::synchronous::impl
