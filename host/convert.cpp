@@ -61,9 +61,7 @@ Status OpenSession(const Options& options, FrameRate in, FrameRate out, const Ho
   session.AddParam(KOLO_KEY_FRAME_RATE_HINT, std::max(std::lround(in.PerSecond()), 1L));
   session.controls = ControlsFor(in.PerSecond(), out.PerSecond());
   if (session.Start() == KOLO_OK && session.Open(port) == KOLO_OK) return {};
-  return LibraryFailure(options.pipeline == KOLO_PIPELINE_PARALLEL
-                            ? "does not serve this clip with the parallel pipeline"
-                            : "does not serve this clip");
+  return LibraryFailure("does not serve this clip");
 }
 
 // ---- The frames ----

@@ -86,13 +86,13 @@ enum HostUsecaseKey : int64_t {
   KOLO_KEY_CAMERA_2X_INTO_1X_MV = 11,         // camera content
   KOLO_KEY_CAMERA_GFB_DECISION_DISABLE = 12,  // no global fallback for camera content
   KOLO_KEY_MV_DIR = 13,                       // vectors go 0: both ways, 1: forward, 2: backward
-  KOLO_KEY_MAX_INITIAL_FRAME_REPEATS = 14,    // intervals at the start of a stream that are only repeated
+  KOLO_KEY_MAX_INITIAL_FRAME_REPEATS = 14,    // intervals of a stream's first call that are only repeated
   KOLO_KEY_LOCAL_FB_STRENGTH = 15,            // percent; default 50, for camera content 100
   KOLO_KEY_SCALE_MODE_DISABLE = 16,           // no scaling, and so no need for the network library
 };
 
 enum HostPipeline : int64_t {
-  KOLO_PIPELINE_PARALLEL = 0,
+  KOLO_PIPELINE_PARALLEL = 0,  // the default: works on up to three frames at a time, fewer with KOLO_KEY_LATENCY
   KOLO_PIPELINE_SEQUENTIAL = 1,
 };
 
@@ -329,10 +329,15 @@ ZOX_API uint32_t kolo_svc_get_inout_bufs_req_zod(ZodServiceContext* ctx, const H
 // input buffers are free again on return. The number of inputs has a meaning:
 //
 //   as required                          the stream goes on
-//   fewer                                it ends; call on while outputs but no inputs are required
+//   fewer                                it ends; call on while no inputs are required
 //   more, up to what a new stream needs  a new stream starts; outputs still owed are dropped
 //
 // After a failure the stream can go on, and a failed end can be repeated. The controls of a failed call are not kept.
+//
+// The parallel pipeline works ahead. A stream begins with 2, 3 or 4 inputs instead of 2, so new controls, and what is
+// wrong with an input, show up to two calls later; draining takes more calls, some of which require neither inputs nor
+// outputs. A call that fails while it draws has taken its input, and its outputs are lost; only the last one of a
+// stream is tried again. After it has run out of memory, the stream must be reset.
 ZOX_API uint32_t kolo_svc_process_zod(ZodServiceContext* ctx, const HostDynCtrls* dyn, const void* reserved0,
                                       const void* reserved1, const HostFrameGroup* in_group, HostFrameGroup* out_group,
                                       HostBufReq* req);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driver/config.h"
+#include "driver/pipeline_rules.h"
 #include "driver/proc_ops.h"
 #include "zox/os/log.h"
 #include "zox/types.h"
@@ -12,25 +13,10 @@ namespace {
 
 constexpr int kFramesInFlight = 2;
 
-// What the driver writes, an engine reads next.
-constexpr ImageCacheFlushOpts kFlushForEngines{.flush_dst = true};
-
-// The first word of the downscaler's input record, which the engine does not read.
-constexpr uint32_t kDownScaleLeadingWord = 3;
-
 // As ZOX_FAIL, for the steps of Process: they report under its name.
 template <typename... Values>
 int FailProcess(int status, const char* format, Values... values) {
   return ZOX_FAIL_AS("Process", status, format, values...);
-}
-
-// The end of the stream counts as an input.
-int NumInputs(const InParams& in) { return in.in_frame != nullptr || in.eos ? 1 : 0; }
-
-// An engine without this feature takes only frames of whole blocks.
-bool FintNeedsWholeBlocks() {
-  constexpr uint32_t kFeatureAnySize = 0x1;
-  return (ZodFint::GetFeatures() & kFeatureAnySize) == 0;
 }
 
 }  // namespace
@@ -102,7 +88,7 @@ int PipelineSequential::GetInOutReq(const zod_dynamic_ctrls_t& dyn, int num_in_a
 int PipelineSequential::Process(const InParams& in, const OutParams& out, zod_driver_out_release_meta_t& release_meta) {
   release_meta = {};
   if (!IsOpen()) return ZOX_FAIL(ZOX_FAILED, "%s: Failed to process without an active usecase\n");
-  if (const int status = CheckCounts(in, out)) return status;
+  if (const int status = CheckCounts(*this, in, out)) return status;
 
   const bool new_interval = !output_batch_mgr_.ContinuesSet();
   if (new_interval) {
@@ -127,22 +113,6 @@ int PipelineSequential::Process(const InParams& in, const OutParams& out, zod_dr
     return status;
   }
   FinishBatch();
-  return ZOX_OK;
-}
-
-// Asks what the caller has asked before the call, so it must run before the set moves on.
-int PipelineSequential::CheckCounts(const InParams& in, const OutParams& out) const {
-  InOutReq req;
-  if (const int status = GetInOutReq(in.dyn_ctrls, NumInputs(in), in.eos, req)) {
-    return FailProcess(status, "%s: Failed to get input/output requirements\n");
-  }
-  if (req.num_in != NumInputs(in) || req.num_out != out.num_out) {
-    return FailProcess(
-        ZOX_FAILED,
-        "%s: Invalid number of inputs/outputs provided, got %d inputs and %luoutputs, expected %d inputs "
-        "and %d outputs\n",
-        NumInputs(in), out.num_out, req.num_in, req.num_out);
-  }
   return ZOX_OK;
 }
 
@@ -216,7 +186,7 @@ int PipelineSequential::PrepareInput(const InParams& in, const Frames& frames) {
     return FailProcess(status, "%s: Failed to copy input image\n");
   }
   PadLinearImage(copy, MotionBlockSize(usecase_));
-  if (image_fmt_is_brel(usecase_.in_fmt) && params_.fint_supported && FintNeedsWholeBlocks()) {
+  if (InputNeedsBrelPadding(params_, usecase_)) {
     if (modules_->breldma_app() == nullptr) return FailProcess(ZOX_FAILED, "%s: BreldmaApp is inactive\n");
     if (const int status = PadBrelImage(*modules_->breldma_app(), copy, IsHalfRes(usecase_))) {
       return FailProcess(status, "%s: Failed to pad image\n");
@@ -255,7 +225,7 @@ int PipelineSequential::Decode(const image_t& brel, image_t& linear) {
 
 int PipelineSequential::ProcessDownScale(const image_t& src, image_t& dst) {
   if (modules_->downscaler() == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: OCRA module is inactive\n");
-  return RunDownScaleOcra(*modules_->downscaler(), {.reserved0 = kDownScaleLeadingWord, .src = &src}, {&dst});
+  return RunDownScaleOcra(*modules_->downscaler(), GetDownScaleInParams(src), {&dst});
 }
 
 int PipelineSequential::ProcessBatch(const InParams& in, const Frames& frames, const GenerateZodOutputsParams& gen) {
@@ -294,8 +264,7 @@ int PipelineSequential::ProcessOpticalFlowMbi(const InParams& in, const FramePai
   if (output_batch_mgr_.start_idx() != 0 || set_dyn_ctrls_.interp_bypass) return ZOX_OK;
 
   if (usecase_.ext_mbi_en) {
-    const bool low_res = usecase_.low_res_mbi_en && !usecase_.low_res_mbi_disable;
-    const int status = TranslateMbi(in.mbi, usecase_.mv_dir, low_res, *element);
+    const int status = TranslateMbi(in.mbi, usecase_.mv_dir, TakesLowResMbi(usecase_), *element);
     return status == ZOX_OK ? ZOX_OK : ZOX_FAIL(status, "%s: Failed to translate external MBI\n");
   }
   if (modules_->optical_flow() == nullptr) return ZOX_FAIL(ZOX_FAILED, "%s: OCRA module is inactive\n");
@@ -312,21 +281,14 @@ InterpInParams PipelineSequential::GetInterpInParams(const FramePair& frames, co
 
 PipelineSequential::AlgoTopParams PipelineSequential::GetAlgoTopParams(const Frames& frames,
                                                                        const zod_driver_mbi_in_params_t& mbi) const {
-  AlgoTopParams algo{{GetInterpInParams(frames.linear, frames.mc_config)}};
-  algo.in.frame_num = num_interp_intervals_;
-  algo.in.mbi = mbi;
-  algo.in.algo_img_align_en = true;
-  algo.in.quant_interp_points = GetAlgoTopQuantInterpPoints(output_batch_mgr_);
-  algo.in.mvr = modules_->mvr();
-  if (IsScaling(usecase_)) {
-    // Past the first interval, the previous input has been upscaled already.
-    const bool first = num_in_frames_ <= 1;
-    algo.in.scaling_in = {modules_->super_res(), first ? frames.copy.prev : nullptr, frames.copy.cur};
-    algo.scaling_out = {first ? frames.output.prev : nullptr, frames.output.cur};
-  }
-  algo.out_start_idx = output_batch_mgr_.InterpIdx(0);
-  algo.num_interp_out = output_batch_mgr_.NumInterpOutputs();
-  return algo;
+  InterpInParams interp = GetInterpInParams(frames.linear, frames.mc_config);
+  interp.frame_num = num_interp_intervals_;
+  super_res_ctx_impl** super_res = IsScaling(usecase_) ? modules_->super_res() : nullptr;
+  const AlgoTopScalingParams scaling = GetAlgoTopScalingParams(
+      {{super_res, frames.copy.prev, frames.copy.cur}, {frames.output.prev, frames.output.cur}}, num_in_frames_);
+  const QuantInterpPoints points = GetAlgoTopQuantInterpPoints(output_batch_mgr_);
+  return {GetAlgoTopProcInParams(interp, mbi, points, scaling.in, modules_->mvr()), scaling.out,
+          output_batch_mgr_.InterpIdx(0), output_batch_mgr_.NumInterpOutputs()};
 }
 
 FintProcInParams PipelineSequential::GetFintParams(const InterpInParams& interp, bool align_res_en) const {

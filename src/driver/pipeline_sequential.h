@@ -66,7 +66,6 @@ class PipelineSequential final : public PipelineIntf {
   bool NeedsNewSet(bool eos) const;
 
   // The steps of Process, in their order.
-  int CheckCounts(const InParams& in, const OutParams& out) const;
   int StartSet(const InParams& in);
   int GetFrames(Frames& frames) const;
   int ProcessEos(const Frames& frames, const GenerateZodOutputsParams& gen);

@@ -177,6 +177,7 @@ const HostPortDesc kSmall = host::Nv12Port(256, 160);
 const HostPortDesc kCompressed = {512, 320, 0, 0, KOLO_COLOR_NV12_BREL};
 const Usecase kUsecases[] = {
     {"Sequential", KOLO_PIPELINE_SEQUENTIAL, kSmall, kSmall},
+    {"Parallel", KOLO_PIPELINE_PARALLEL, kSmall, kSmall},
     {"CompressedAtHalfResolution", KOLO_PIPELINE_SEQUENTIAL, kCompressed, kCompressed},
 };
 INSTANTIATE_TEST_SUITE_P(, OutOfMemoryInUsecase, testing::ValuesIn(kUsecases),
