@@ -12,6 +12,7 @@
 // The general switches come first, then one section for each platform library.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -135,6 +136,22 @@ PlatformLogMasks platform_log_masks();
 
 struct loader_calls_t;
 void platform_set_loader(const loader_calls_t& calls);
+
+// ---- PLON power ----
+// Events: every request, also one that is made to fail, and the end of every client. Neither has another effect here.
+
+struct PlatformPowerRequest {
+  const void* client;
+  std::array<uint8_t, 120> bytes;
+  bool accepted;
+};
+
+struct PlatformPowerEnd {
+  const void* client;
+};
+
+// How many clients are alive now.
+uint32_t platform_power_clients();
 
 // ---- VTCM ----
 

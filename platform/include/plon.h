@@ -1,12 +1,14 @@
-// The PLON platform interface: logging, and mapping of shared buffers by file descriptor.
+// The PLON platform interface: logging, mapping of shared buffers by file descriptor, and power requests.
 //
-// Each of these calls may be missing at run time. Product code therefore goes through the table
+// The calls for logging and mapping may be missing at run time. Product code therefore goes through the table
 // `plon` and tests the entry first:
 //   if (plon.mmap_put == nullptr) return ZOX_FAILED;
 //   return plon.mmap_put(fd);
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 // ---- Logging: each message becomes one line on the standard error stream ----
 
@@ -41,3 +43,33 @@ struct PlonCalls {
 
 // Constant-initialised, so static initialisers may use it.
 extern PlonCalls plon;
+
+// ---- Power: always there. A client is any address; it lives from its first request until it is destroyed. ----
+
+enum PlonPowerType : uint8_t {
+  PLON_POWER_MIPS_BW = 1,      // the compute core's clock and bus bandwidth
+  PLON_POWER_APPTYPE = 3,      // the client's class
+  PLON_POWER_DCVS = 5,         // dynamic clock and voltage scaling
+  PLON_POWER_BURST = 7,        // for the time of one network execution
+  PLON_POWER_PUMO_CLOCK = 14,  // the matrix unit's clock
+};
+
+// The type in byte 0, then the fields that this type has; all other bytes are 0.
+//   PlonPowerRequest request = PlonPowerRequest(PLON_POWER_DCVS).Set<uint8_t>(9, 1);
+struct alignas(8) PlonPowerRequest {
+  explicit PlonPowerRequest(PlonPowerType type) : bytes{type} {}
+
+  template <typename Field>
+  PlonPowerRequest& Set(size_t offset, Field value) {
+    std::memcpy(bytes + offset, &value, sizeof value);
+    return *this;
+  }
+
+  uint8_t bytes[120];
+};
+static_assert(sizeof(PlonPowerRequest) == 120);
+
+// `request` is a PlonPowerRequest. 0: accepted.
+int PLON_power_set(void* context, void* request);
+// Withdraws all requests of the client. Fails, and does no harm, when there is no such client.
+int PLON_power_destroy_client(void* context);

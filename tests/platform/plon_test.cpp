@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform_test.h"
 #include "support/shared_file.h"
 
 namespace {
@@ -35,6 +36,32 @@ TEST(PlonMapping, RefusesWhatIsNotThere) {
   EXPECT_NE(PLON_mmap_get(-1, &address, nullptr), 0);
   EXPECT_NE(PLON_mmap_get(empty.fd(), &address, nullptr), 0);
   EXPECT_EQ(PLON_mmap(nullptr, 4097, PLON_PROT_READ, 0, file.fd(), 0), MAP_FAILED);
+}
+
+TEST(PlonPower, AClientLivesFromItsFirstAcceptedRequestToItsEnd) {
+  std::string events;
+  PlatformSink<PlatformPowerRequest> requests([&](const PlatformPowerRequest& request) {
+    events += std::to_string(request.bytes[0]) + (request.accepted ? " " : "-refused ");
+  });
+  PlatformSink<PlatformPowerEnd> ends([&](const PlatformPowerEnd&) { events += "end "; });
+  int first, second;
+  PlonPowerRequest known(PLON_POWER_DCVS), unknown(PlonPowerType{2});
+
+  EXPECT_NE(PLON_power_set(nullptr, &known), 0);
+  EXPECT_NE(PLON_power_set(&first, nullptr), 0);
+  EXPECT_NE(PLON_power_set(&first, &unknown), 0);
+  platform_fail("PLON_power_set", 0, 9);
+  EXPECT_EQ(PLON_power_set(&first, &known), 9);
+  EXPECT_EQ(platform_power_clients(), 0u);
+
+  for (int* client : {&first, &second, &first}) EXPECT_EQ(PLON_power_set(client, &known), 0);
+  EXPECT_EQ(platform_power_clients(), 2u);
+  EXPECT_EQ(PLON_power_destroy_client(&first), 0);
+  EXPECT_NE(PLON_power_destroy_client(&first), 0);
+  EXPECT_NE(PLON_power_destroy_client(nullptr), 0);
+  EXPECT_EQ(PLON_power_destroy_client(&second), 0);
+  EXPECT_EQ(platform_power_clients(), 0u);
+  EXPECT_EQ(events, "2-refused 5-refused 5 5 5 end end ");
 }
 
 }  // namespace
