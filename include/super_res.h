@@ -4,8 +4,8 @@
 //   init;  get_scratch_req, set_scratch;  open;  frames, low power ...;  close;  unset_scratch;  term
 //
 // Frames are NV12, NV21 or P010 (not at 3/2), the same on both sides, and each side is linear or compressed: BREL NV12,
-// NV21, P010 or TP10. Where both are compressed, the format is the same. Queries and controls work at any time between
-// init and term. One thread at a time calls into a session.
+// NV21, P010 or TP10. Where both are compressed, the format is the same; a compressed frame is refused below one tile
+// of chroma. Queries and controls work at any time between init and term. One thread at a time calls into a session.
 //
 // Every function returns 0 or a status of zox/types.h, unless it says otherwise; a query returns 1 or 0.
 #pragma once
@@ -87,6 +87,19 @@ ZOX_API int32_t super_res_term(super_res_ctx_impl* session);
 
 // ---- Queries and controls ----
 
+// A format that is not supported gets limits that no image meets.
+ZOX_API void super_res_get_in_limits(const super_res_ctx_impl* session, image_fmt_t fmt, super_res_limits_t* limits);
+ZOX_API void super_res_get_out_limits(const super_res_ctx_impl* session, image_fmt_t fmt, super_res_limits_t* limits);
+ZOX_API uint32_t super_res_query_in_fmt_supported(const super_res_ctx_impl* session, image_fmt_t fmt);
+ZOX_API uint32_t super_res_query_out_fmt_supported(const super_res_ctx_impl* session, image_fmt_t fmt);
+ZOX_API uint32_t super_res_query_brel_supported();
+// A use case that scales needs a network, and those are loaded with the scratch.
+ZOX_API uint32_t super_res_query_open_params_supported(const super_res_ctx_impl* session,
+                                                       const super_res_open_params_t* params);
+
+ZOX_API int32_t super_res_get_default_ctrls(const super_res_ctx_impl* session, super_res_ctrls_t* ctrls);
+ZOX_API int32_t super_res_ctrls_get_limits(const super_res_ctx_impl* session, super_res_ctrls_limits_t* limits);
+ZOX_API int32_t super_res_get_ctrls(const super_res_ctx_impl* session, super_res_ctrls_t* ctrls);
 // The controls hold until they are set again. A valid quality is taken even when the others are refused.
 ZOX_API int32_t super_res_set_ctrls(super_res_ctx_impl* session, const super_res_ctrls_t* ctrls);
 
@@ -116,6 +129,12 @@ ZOX_API int32_t super_res_close(super_res_ctx_impl* session);
 // before, and may be null in the first call; a null `in` then fetches the last frame. A null `in` with no frame left
 // ends the stream, and the next one may choose its latency anew. A call that failed can be repeated.
 ZOX_API int32_t super_res_process(super_res_ctx_impl* session, const image_t* in, image_t* out, uint32_t latency);
+ZOX_API int32_t super_res_process_roi_split(super_res_ctx_impl* session, const image_t* in, super_res_roi_split_t split,
+                                            image_t* out, uint32_t latency);
+// Ends the stream, and drops a frame that is still due.
+ZOX_API void super_res_reset(super_res_ctx_impl* session);
+// Decodes a frame with the engine of a use case that has a compressed side.
+ZOX_API int32_t super_res_decode_image(super_res_ctx_impl* session, const image_t* brel, image_t* linear);
 
 // Low power, while open. Frames are refused meanwhile.
 ZOX_API int32_t super_res_enter_lpm(super_res_ctx_impl* session);

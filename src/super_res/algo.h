@@ -20,6 +20,11 @@
 // The longest row that the U and V planes hold, and so the largest luma stride of an 8-bit input that is scaled.
 constexpr uint32_t kSuperResMaxInStride = 2432;
 
+// Whether an image has the format and the size of a frame of the use case.
+inline bool IsImageOf(const image_fmt_desc_t& image, const super_res_frame_desc_t& frame) {
+  return image.width == frame.width && image.height == frame.height && image.fmt == frame.fmt;
+}
+
 // The session's open parameters, with linear formats.
 struct super_res_algo_open_params_t {
   bool Scales() const { return in.width != out.width || in.height != out.height; }
@@ -69,3 +74,29 @@ ZOX_API void super_res_algo_get_worst_case_in_limits(const super_res_algo_ctx_t*
 ZOX_API void super_res_algo_get_worst_case_out_limits(const super_res_algo_ctx_t* ctx, super_res_limits_t* limits);
 // Enough for every use case.
 ZOX_API int32_t super_res_algo_get_scratch_size(const super_res_algo_ctx_t* ctx, uint32_t* size);
+ZOX_API uint32_t super_res_algo_query_open_params_supported(const super_res_algo_ctx_t* ctx,
+                                                            const super_res_algo_open_params_t* params);
+
+// The quality is the network stage's, the others are post-processing's.
+ZOX_API int32_t super_res_algo_get_default_ctrls(const super_res_algo_ctx_t* ctx, super_res_ctrls_t* ctrls);
+ZOX_API int32_t super_res_algo_ctrls_get_limits(const super_res_algo_ctx_t* ctx, super_res_ctrls_limits_t* limits);
+ZOX_API int32_t super_res_algo_get_ctrls(const super_res_algo_ctx_t* ctx, super_res_ctrls_t* ctrls);
+ZOX_API int32_t super_res_algo_set_ctrls(super_res_algo_ctx_t* ctx, const super_res_ctrls_t* ctrls);
+
+// Of `scratch`, the address and the size are read; a use case that keeps the size needs none.
+ZOX_API int32_t super_res_algo_open(super_res_algo_ctx_t* ctx, const super_res_algo_open_params_t* params,
+                                    const buf_desc_t* scratch);
+ZOX_API int32_t super_res_algo_close(super_res_algo_ctx_t* ctx);
+// Releases what open acquired for a use case that scales, and leaves the state alone.
+ZOX_API void super_res_algo_close_main(super_res_algo_ctx_t* ctx);
+
+// `frame_index` is not read. After a failure the output is partly written.
+ZOX_API int32_t super_res_algo_process(super_res_algo_ctx_t* ctx, uint32_t frame_index, const image_t* in,
+                                       image_t* out);
+ZOX_API int32_t super_res_algo_pad_and_process(super_res_algo_ctx_t* ctx, uint32_t frame_index, image_t* in,
+                                               image_t* out);
+// Both images are those of the open use case, and their first planes are aligned.
+ZOX_API int32_t super_res_algo_check_process_params(const super_res_algo_ctx_t* ctx, const image_t* in,
+                                                    const image_t* out);
+// Repeats the last column and row of the active region up to the input's size.
+ZOX_API int32_t super_res_algo_pad_input_image(super_res_algo_ctx_t* ctx, image_t* in);

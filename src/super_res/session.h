@@ -34,7 +34,7 @@ struct ConvertJob {
 };
 
 struct AlgoJob {
-  const image_t* in;  // with `pad` always an internal image, whose padding is written
+  image_t* in;  // written only with `pad`, and then always an internal image
   image_t* out;
   uint32_t pad;
   int32_t status;
@@ -67,3 +67,13 @@ struct super_res_ctx_impl {
   bool owned;  // the record is on the heap
   bool low_power;
 };
+
+// The input has padding, which is filled before the algorithm runs.
+inline bool pad_required(const super_res_open_params_t* params) {
+  return params->active_en && (params->in.width != params->active.width || params->in.height != params->active.height);
+}
+
+// The use case needs the DMA part.
+inline bool uses_brel(const super_res_open_params_t* params) {
+  return image_fmt_is_brel(params->in.fmt) || image_fmt_is_brel(params->out.fmt);
+}

@@ -272,5 +272,16 @@ TEST_F(Stream, SurvivesEveryParameterAtItsExtremes) {
   }
 }
 
+TEST_F(Stream, IsTheSameWhereScalingIsNotSwitchedOff) {
+  Open();
+  host::Session other;
+  other.AddParam(KOLO_KEY_SCALE_MODE_DISABLE, 0);
+  ASSERT_EQ(other.Start(), KOLO_OK) << log.Text();
+  ASSERT_EQ(other.Open(port), KOLO_OK) << log.Text();
+  MemoryClip clip = Clip(3);
+  ASSERT_EQ(other.Run(clip), KOLO_OK);
+  EXPECT_TRUE(clip.outputs == Convert(3));
+}
+
 }  // namespace
 }  // namespace service_test
