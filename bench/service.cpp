@@ -1,6 +1,7 @@
 // The whole library through its exported functions, at 1920x1080 and from 30 to 60 frames/s.
 #include <cstdlib>
 
+#include "driver/vote/vote_mgr.h"
 #include "host/session.h"
 #include "support/memory_clip.h"
 #include "timing.h"
@@ -60,12 +61,32 @@ void BenchConversion(host::Session& session, const char* name, test::MemoryClip&
   std::printf("  = %.1f x real time\n", kInputPeriodMs / ms);
 }
 
-void BenchBypass(host::Session& session, test::MemoryClip& clip) {
+// The table is built once for each process; every input frame makes one update.
+void BenchVotes(double bypassed_call_ms) {
+  using namespace zod::driver::synchronous::impl;
+  bench::Report("building the vote table", bench::BestMs([] { CreateVoteMapEkto(); }),
+                {{"input period", kInputPeriodMs}});
+
+  const zod_driver_usecase_params_t usecase = {
+      .in_fmt = IMAGE_FMT_NV12, .in_width = kWidth, .in_height = kHeight, .out_width = kWidth, .out_height = kHeight};
+  DriverModules modules;  // none: a steady stream makes no requests
+  VoteMgr votes;
+  Require(votes.Init());
+  Require(votes.SetUsecaseVote({.fint_supported = 1}, usecase, {}, modules));
+  const double thousand_ms = bench::BestMs([&] {
+    for (int i = 0; i < 1000; ++i) Require(votes.UpdateUsecaseVote({.interp_rate = 1}));
+  });
+  bench::Report("vote update at steady rates", thousand_ms / 1000, {{"bypassed call", bypassed_call_ms}});
+}
+
+// Returns the time of one call.
+double BenchBypass(host::Session& session, test::MemoryClip& clip) {
   session.controls.level = KOLO_LEVEL_BYPASS;
   const double ms = MedianStepMs(session, clip);
   const double bare_ms = BareCopiesMs(clip);
   bench::Report("process call, interpolation bypassed", ms, {{"bare copies", bare_ms}});
   std::printf("  = %.0f inputs/s, %.0f %% of the bare copies' speed\n", 1000 / ms, 100 * bare_ms / ms);
+  return ms;
 }
 
 void BenchRequirementQuery(const host::Session& session) {
@@ -96,7 +117,8 @@ int main() {
   test::MemoryClip zoom = EndlessClip(test::ZoomAndTurn(kWidth, kHeight));
   BenchConversion(session, "process call, disc over a moving ground", disc);
   BenchConversion(session, "process call, zoom and turn", zoom);
-  BenchBypass(session, disc);
+  const double bypassed_call_ms = BenchBypass(session, disc);
+  BenchVotes(bypassed_call_ms);
   BenchRequirementQuery(session);
   BenchOpenAndClose(session);
 }

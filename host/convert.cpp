@@ -59,6 +59,7 @@ Status LibraryFailure(const std::string& what) { return Failure("the library ", 
 Status OpenSession(const Options& options, FrameRate in, FrameRate out, const HostPortDesc& port, Session& session) {
   session.AddParam(KOLO_KEY_PIPELINE, options.pipeline);
   session.AddParam(KOLO_KEY_FRAME_RATE_HINT, std::max(std::lround(in.PerSecond()), 1L));
+  if (NeedsForcedHalfRes(port)) session.AddParam(KOLO_KEY_FORCE_HALF_RES, 1);
   session.controls = ControlsFor(in.PerSecond(), out.PerSecond());
   if (session.Start() == KOLO_OK && session.Open(port) == KOLO_OK) return {};
   return LibraryFailure("does not serve this clip");

@@ -15,6 +15,7 @@ constexpr uint32_t kMaxLongSide = 3840;
 constexpr uint32_t kMaxShortSide = 2160;
 constexpr uint32_t kMaxFullResLongSide = 1920;
 constexpr uint32_t kMaxFullResShortSide = 1088;
+constexpr uint32_t kMaxFullResArea = 1920 * 1080;  // beyond it, at full resolution, frames are only repeated
 constexpr uint32_t kMinWidth = 250;
 constexpr uint32_t kMinHeight = 122;
 
@@ -52,6 +53,11 @@ Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port) {
   };
   port = Nv12Port(extend(width, kMinWidth), extend(height, kMinHeight));
   return {};
+}
+
+bool NeedsForcedHalfRes(const HostPortDesc& port) {
+  return FitsIn(port.width, port.height, kMaxFullResLongSide, kMaxFullResShortSide) &&
+         uint32_t{port.width} * port.height > kMaxFullResArea;
 }
 
 void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* nv12) {

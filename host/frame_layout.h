@@ -13,6 +13,8 @@ namespace host {
 
 // Chooses the port for frames of this size; fails for a size that is too large.
 Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port);
+// Frames of this port are drawn only with KOLO_KEY_FORCE_HALF_RES.
+bool NeedsForcedHalfRes(const HostPortDesc& port);
 
 // `port` was chosen for the frame's size.
 void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* nv12);

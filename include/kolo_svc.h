@@ -316,6 +316,20 @@ ZOX_API uint32_t kolo_svc_unset_scratch_bufs_zod(ZodServiceContext* ctx);
 // Replaces any open use case. That one stays open if the ports or parameters are refused as such,
 // and is closed if the new one turns out not to be possible. Outputs have at least 250x122 pixels; where motion is
 // worked out at half size (KOLO_KEY_FORCE_HALF_RES), at least 498x242.
+//
+// What opens depends on KOLO_KEY_LATENCY. Inputs with more pixels than the last column says open too, but every output
+// is then a copy of an input, and neither status nor flags tell.
+//
+//   latency  opens with                                              new frames are drawn up to
+//   0        equal sizes and global motion estimation; any rates     2073600 (1920x1080); at half size 8294400
+//   1, 2     BREL NV12 or NV21, motion at half size, KOLO_KEY_FORCE_GME_DISABLE, no KOLO_KEY_CAMERA_2X_INTO_1X_MV, and
+//              equal sizes, at most 60 inputs/s                      14021984
+//              1.5 times the size                                    2979840; from 60 to 120 frames/s 1458000
+//              twice the size                                        1876598; from 45 to 90: 921600; from 60 to 120:
+//                                                                    518400; above 60 inputs/s: 1658880
+//
+// An input rate counts as the next of 30, 45, 60, 90 and 120; between two output rates the limit is interpolated. The
+// rates are those of KOLO_KEY_FRAME_RATE_HINT and of each call's hint, and also decide which clocks are asked for.
 ZOX_API uint32_t kolo_svc_open_zod(ZodServiceContext* ctx, uint32_t reserved, const HostPortDesc* in_port,
                                    const HostPortDesc* out_port, const HostUsecaseParam* params, int32_t count);
 ZOX_API uint32_t kolo_svc_close_zod(ZodServiceContext* ctx);

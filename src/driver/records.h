@@ -59,7 +59,7 @@ struct zod_driver_usecase_params_t {
   uint32_t mv_dir;                    // kMvDirectionBoth, kMvDirectionForward or kMvDirectionBackward
   uint32_t low_res_mbi_disable;       // no low-resolution metadata from any source
   uint32_t fixed_vote_en;             // the fixed vote instead of the table's
-  uint32_t camera_vote_en;            // the same for the per-call votes
+  uint32_t camera_vote_en;            // the same, for the first five inputs of a stream only
   uint32_t breldma_shared_en;         // join the process-wide BREL DMA session
   uint32_t scale_mode_disable;        // refuse scaling, keep super resolution out
 };

@@ -31,7 +31,7 @@ zod_driver_usecase_params_t Usecase(image_fmt_t fmt, uint32_t width, uint32_t he
           .multi_out_batch_en = 1,
           .pipeline_mode = ZOD_PIPELINE_SEQUENTIAL,
           .frame_rate_hint = 30.0,
-          .fixed_vote_en = 1,  // the vote table knows neither small frames nor a machine without FINT
+          .fixed_vote_en = 1,  // reaches what the vote table lacks, such as a machine without FINT
           .breldma_shared_en = 1,
           .scale_mode_disable = 1};
 }
