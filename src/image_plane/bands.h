@@ -37,7 +37,7 @@ inline bool CheckGroupReady(const char* reporter, const image_plane_thread_info_
          ZOX_FAIL_AS(reporter, false, "%s: Failed to execute on thread group\n");
 }
 
-// Calls `work` for bands that cover the rows once, and waits for them. `bytes` is what they write together.
+// Calls `work` for bands that cover the rows once, and waits for them. `bytes` measures their work, as bytes to copy.
 template <class Work>
 void RunBands(const image_plane_thread_info_t* threads, uint32_t most_bands, uint32_t rows, uint64_t bytes,
               const Work& work) {

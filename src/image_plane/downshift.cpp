@@ -69,7 +69,7 @@ uint32_t image_plane_downshift(const image_plane_desc_t* in_desc, const uint8_t*
   const auto downshift_row = narrows                 ? DownshiftRow<uint16_t, uint8_t>
                              : in_desc->bpp_num == 2 ? DownshiftRow<uint16_t, uint16_t>
                                                      : DownshiftRow<uint8_t, uint8_t>;
-  RunBands(shared ? thread_info : nullptr, kMaxBands, height, zox::RowBytes(*out_desc) * height, [&](Band band) {
+  RunBands(shared ? thread_info : nullptr, kMaxBands, height, zox::RowBytes(*in_desc) * height, [&](Band band) {
     for (size_t y = band.first_row; y < band.end_row; ++y) {
       downshift_row(in + y * in_desc->stride, out + y * out_desc->stride, width, bits);
     }
