@@ -37,7 +37,8 @@ Residual ToResidual(const super_res_post_proc_params_t& params) {
 template <size_t kRun, size_t kPixelBytes>
 SEBU_INLINE void GatherRuns(const uint8_t* __restrict pixels, size_t count, uint8_t* __restrict runs) {
   constexpr size_t kMove = kRun == 3 ? 4 : kRun;  // one move instead of two; the next run covers the byte too many
-  for (size_t i = 0; i + 1 < count; ++i) std::memcpy(runs + i * kRun, pixels + i * kPixelBytes, kMove);
+#pragma GCC unroll 8
+  for (size_t i = 0; i < count - 1; ++i) std::memcpy(runs + i * kRun, pixels + i * kPixelBytes, kMove);
   std::memcpy(runs + (count - 1) * kRun, pixels + (count - 1) * kPixelBytes, kRun);
 }
 
