@@ -35,17 +35,6 @@ void CopyRows(brel::Plane from, brel::Plane to, mc::RowRange rows) {
   }
 }
 
-// Every fourth row tells the brightness well enough.
-constexpr int kRowsPerSample = 4;
-
-SEBU_CLONES uint32_t SumOfSampledRows(mc::Plane<const uint8_t> luma, mc::RowRange rows) {
-  uint32_t sum = 0;
-  for (int y = rows.begin; y < rows.end; y += kRowsPerSample) {
-    for (int x = 0; x < luma.cols; ++x) sum += luma.At(y, x);
-  }
-  return sum;
-}
-
 }  // namespace
 
 CallerFrame::CallerFrame(const JorvfrcParam& param, const void* address, const JorvFrame& frame, uint32_t format) {
@@ -147,19 +136,19 @@ bool HeldFrame<Sample>::Equals(const CallerFrame& source) const {
 template <class Sample>
 void HeldFrame<Sample>::Load(const CallerFrame& source) {
   const mc::Plane<const uint8_t> search_plane = search_luma().whole();
-  std::atomic<uint64_t> luma_sum = 0;
+  mc::ToneSums sums;
   engine_pool::RunBands(search_plane.rows, kBandRows, [&](mc::RowRange rows) {
     luma_.Load(source.plane(Component::kLuma), rows);
     chroma_.Load(source.plane(Component::kChroma), ChromaRows(rows));
     if (kDeep) shallow_luma_.Load(source.plane(Component::kLuma), rows);
-    luma_sum += SumOfSampledRows(search_plane, rows);
+    sums.Add(search_plane, rows);
   });
   engine_pool::RunBands(search_plane.rows, kBandRows, [&](mc::RowRange rows) {
     luma_.FillHalfPixels(rows);
     chroma_.FillHalfPixels(ChromaRows(rows));
     if (kDeep) shallow_luma_.FillHalfPixels(rows);
   });
-  mean_luma_ = static_cast<int>(luma_sum * 256 / (search_plane.rows / kRowsPerSample * search_plane.cols));
+  tones_ = sums.tones();
   loaded_ = true;
 }
 

@@ -11,6 +11,7 @@
 #include "jorv.h"
 #include "mc/lines.h"
 #include "mc/subpixel.h"
+#include "mc/tones.h"
 
 namespace jorv {
 
@@ -80,8 +81,7 @@ class HeldFrame {
       return luma_.view();
     }
   }
-  // In 1/256 of a grey level.
-  int mean_luma() const { return mean_luma_; }
+  const mc::Tones& tones() const { return tones_; }
 
  private:
   static constexpr bool kDeep = std::is_same_v<Sample, uint16_t>;
@@ -89,7 +89,7 @@ class HeldFrame {
   HeldPlane<Sample> luma_;
   HeldPlane<Sample> chroma_;
   HeldPlane<uint8_t> shallow_luma_;  // only if kDeep
-  int mean_luma_ = 0;
+  mc::Tones tones_;
   bool loaded_ = false;
 };
 

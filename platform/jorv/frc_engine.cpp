@@ -125,8 +125,7 @@ void Interpolator<Sample>::Hold(const CallerFrame& previous, const CallerFrame& 
     previous_.Load(previous);
   }
   next_.Load(next);
-  tracker_.BeginInterval(previous_.search_luma(), next_.search_luma(),
-                         std::abs(next_.mean_luma() - previous_.mean_luma()), continues);
+  tracker_.BeginInterval(previous_.search_luma(), next_.search_luma(), previous_.tones(), next_.tones(), continues);
 }
 
 template <class Sample>

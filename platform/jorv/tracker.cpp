@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <utility>
 
 #include "engine_pool/engine_pool.h"
@@ -26,10 +27,11 @@ void Tracker::RunPass(const Pass& pass) const {
   engine_pool::RunBands(plan_.view().rows, kBandRows, pass);
 }
 
-void Tracker::BeginInterval(const mc::SubPixelView<uint8_t>& previous, const mc::SubPixelView<uint8_t>& next, int fade,
-                            bool continues) {
+void Tracker::BeginInterval(const mc::SubPixelView<uint8_t>& previous, const mc::SubPixelView<uint8_t>& next,
+                            const mc::Tones& previous_tones, const mc::Tones& next_tones, bool continues) {
   moment_ = {previous, next, 0};
-  fade_ = fade;
+  fade_ = std::abs(next_tones.mean - previous_tones.mean);
+  grey_level_ = mc::GreyLevelFor(previous_tones, next_tones);
   std::swap(before_, now_);
   before_.known &= continues;
   now_.known = false;
@@ -79,7 +81,7 @@ int Tracker::ChooseAndWeigh(const mc::Tracking& tracking) {
     if (task == 0) return mc::CarryProposals(tracking, carried_.view());
     const mc::RowRange band = engine_pool::Band(task - 1, rows, kBandRows);
     mc::ChooseVectors(tracking, now_.field.view(), band);
-    const mc::Evidence evidence = mc::WeighEvidence(tracking, now_.field.view(), band);
+    const mc::Evidence evidence = mc::WeighEvidence(tracking, grey_level_, now_.field.view(), band);
     changing += evidence.changing;
     baffled += evidence.baffled;
   });

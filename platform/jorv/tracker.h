@@ -6,6 +6,7 @@
 
 #include "engine_pool/work_plane.h"
 #include "jorv/output_request.h"
+#include "mc/tones.h"
 #include "mc/track.h"
 
 namespace jorv {
@@ -14,10 +15,9 @@ class Tracker {
  public:
   void Resize(int block_rows, int block_cols);
 
-  // For a new pair of frames. `continues` says that its previous frame was the last pair's next frame;
-  // `fade` is the change of the mean luma in 1/256 of a grey level.
-  void BeginInterval(const mc::SubPixelView<uint8_t>& previous, const mc::SubPixelView<uint8_t>& next, int fade,
-                     bool continues);
+  // For a new pair of frames. `continues` says that its previous frame was the last pair's next frame.
+  void BeginInterval(const mc::SubPixelView<uint8_t>& previous, const mc::SubPixelView<uint8_t>& next,
+                     const mc::Tones& previous_tones, const mc::Tones& next_tones, bool continues);
 
   // The plan is valid until the next call.
   mc::Plane<const mc::BlockPlan> Plan(const OutputRequest& request);
@@ -40,7 +40,8 @@ class Tracker {
   void Improve(const mc::Tracking& tracking, bool large_blocks);
 
   mc::Moment moment_ = {};
-  int fade_ = 0;
+  int fade_ = 0;  // the change of the mean luma
+  int grey_level_ = 0;
   Motion now_;
   Motion before_;  // of the last output of the interval before
   engine_pool::WorkMatchField spare_;

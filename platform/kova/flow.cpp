@@ -6,6 +6,7 @@
 
 #include "engine_pool/engine_pool.h"
 #include "mc/shrink.h"
+#include "mc/tones.h"
 
 namespace kova {
 namespace {
@@ -62,6 +63,7 @@ void FlowEngine::Resize(int width, int height) {
 
 void FlowEngine::BuildPyramids(const _kovaImage& ref, const _kovaImage& cur) {
   const _kovaImage* const images[] = {&ref, &cur};
+  mc::ToneSums sums[2];
   // A band goes through all levels at once, so it is a whole number of rows on the coarsest.
   engine_pool::RunBands(2, ref.info.height, 4 << (kLevels - 1), [&](int which, mc::RowRange rows) {
     const _kovaImage& image = *images[which];
@@ -71,6 +73,7 @@ void FlowEngine::BuildPyramids(const _kovaImage& ref, const _kovaImage& cur) {
                   finest.Row(y));
     }
     mc::RepeatEdges(finest, rows, mc::kPixelMargin);
+    sums[which].Add(finest, rows);
     for (int index = 1; index < kLevels; ++index) {
       const mc::Plane<uint8_t> picture = levels_[index].pictures.view(which);
       rows = {rows.begin / 2, rows.end / 2};
@@ -78,6 +81,7 @@ void FlowEngine::BuildPyramids(const _kovaImage& ref, const _kovaImage& cur) {
       mc::RepeatEdges(picture, rows, mc::kPixelMargin);
     }
   });
+  gain_ = mc::kToneUnit / mc::GreyLevelFor(sums[0].tones(), sums[1].tones());
 }
 
 void FlowEngine::SearchLevel(int index, int directions) {
@@ -116,7 +120,7 @@ void FlowEngine::SearchLevel(int index, int directions) {
 
 mc::FlowLevel FlowEngine::Pictures(int index, int direction) const {
   const Level& level = levels_[index];
-  return {level.pictures.view(direction), level.pictures.view(1 - direction), index == 0};
+  return {level.pictures.view(direction), level.pictures.view(1 - direction), index == 0, gain_};
 }
 
 }  // namespace kova

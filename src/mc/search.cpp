@@ -27,7 +27,10 @@ template <int kWidth, int kHeight>
 class Window {
  public:
   Window(const FlowLevel& level, int row, int col)
-      : to_(level.to), x_(col * kFlowBlockSize - kLeft), y_(row * kFlowBlockSize - kAbove) {
+      : to_(level.to),
+        scale_(level.gain * kGreyLevel / (kWidth * kHeight)),
+        x_(col * kFlowBlockSize - kLeft),
+        y_(row * kFlowBlockSize - kAbove) {
     const uint8_t* own = &level.from.At(y_, x_);
     const ptrdiff_t stride = sebu::Afresh(level.from.stride);
 #pragma GCC unroll 16
@@ -69,10 +72,11 @@ class Window {
     __m128i sums = _mm_setzero_si128();
 #pragma GCC unroll 16
     for (int i = 0; i < kRegisters; ++i) sums = _mm_add_epi32(sums, _mm_sad_epu8(own_[i], other(i)));
-    return sebu::SumOfHalves(sums) * (kGreyLevel / (kWidth * kHeight));
+    return std::min(sebu::SumOfHalves(sums) * scale_, 255 * kGreyLevel);
   }
 
   Plane<const uint8_t> to_;
+  int scale_;
   int x_;
   int y_;
   __m128i own_[kRegisters];

@@ -26,6 +26,7 @@ struct FlowLevel {
   Plane<const uint8_t> from;
   Plane<const uint8_t> to;
   bool finest;  // compares 16x12 pixels, which is sure in plain regions; the others 8x8, where small things survive
+  int gain;     // of all errors: above 1 in dim pictures, where the prices would outweigh them otherwise
 };
 
 void SearchEverywhere(const FlowLevel& level, MatchField out, RowRange rows);

@@ -142,16 +142,17 @@ void MedianRow(const Vec* row, ptrdiff_t stride, int count, Vec* medians) {
   });
 }
 
-SEBU_CLONES Evidence WeighEvidence(const Tracking& tracking, MatchField field, RowRange rows) {
+SEBU_CLONES Evidence WeighEvidence(const Tracking& tracking, int grey_level, MatchField field, RowRange rows) {
+  const int bad_match = kBadMatch / kGreyLevel * grey_level, worst_match = kWorstObjectMatch / kGreyLevel * grey_level;
   Evidence evidence;
   for (int row = rows.begin; row < rows.end; ++row) {
     for (int col = 0; col < field.errors.cols; ++col) {
       const int error = field.errors.At(row, col);
-      const bool changing = tracking.rest.At(row, col).error > kBadMatch;
+      const bool changing = tracking.rest.At(row, col).error > bad_match;
       const int apart = Distance(tracking.proposals.forward.At(row, col), tracking.proposals.backward.At(row, col));
       // The two proposals are found independently, and agree except where there is nothing to find. A bad match on
       // which they agree is grain, unless it is very bad.
-      const int believable_error = apart > kDisagreement ? kBadMatch : kWorstObjectMatch;
+      const int believable_error = apart > kDisagreement ? bad_match : worst_match;
       evidence.changing += changing;
       evidence.baffled += changing & (error > believable_error);
     }

@@ -61,7 +61,8 @@ struct Evidence {
   int baffled = 0;  // changing, and no vector was found that can be believed
 };
 
-Evidence WeighEvidence(const Tracking& tracking, MatchField field, RowRange rows);
+// `grey_level` is that of GreyLevelFor.
+Evidence WeighEvidence(const Tracking& tracking, int grey_level, MatchField field, RowRange rows);
 
 // In the motion of a whole frame of so many blocks: kFullWeight as a rule, less in turmoil, 0 at a cut.
 int TrustOf(Evidence evidence, int blocks);

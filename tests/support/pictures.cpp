@@ -90,6 +90,10 @@ Scene Cut(double time_of_cut) {
   };
 }
 
+Scene Dimmed(const Scene& scene, double contrast) {
+  return [=](double x, double y, double time) { return 16 + (scene(x, y, time) - 16) * contrast; };
+}
+
 void Picture::CopyTo(uint8_t* to_luma, uint8_t* to_chroma, size_t stride) const {
   CopyRows(luma.data(), width, to_luma, stride, width, height);
   CopyRows(chroma.data(), width, to_chroma, stride, width, height / 2);

@@ -26,6 +26,9 @@ Scene StillWithNoise();                    // nothing moves, but each frame has 
 Scene Overlay(int width, int height);      // a still checkerboard, like a subtitle, over a pan
 Scene Cut(double time_of_cut);             // one pan, then another one that has nothing in common with it
 
+// The scene with that share of its contrast, towards black.
+Scene Dimmed(const Scene& scene, double contrast);
+
 // An NV12 frame without padding.
 struct Picture {
   int width = 0;

@@ -27,14 +27,26 @@ Quality MeasureQuality(const std::vector<Picture>& clip) {
 }
 
 std::vector<QualityScene> QualityScenes() {
-  return {{"Pan", Pan(-5.3, -2.2), 48},
-          {"FastPan", Pan(-22, -9), 47},
-          {"Disc", Disc(kWidth, kHeight), 43},
-          {"ZoomAndTurn", ZoomAndTurn(kWidth, kHeight), 48},
-          {"Balls", Balls(), 33},
-          {"Fade", Fade(), 47},
-          {"StillWithNoise", StillWithNoise(), 41.3},
-          {"Overlay", Overlay(kWidth, kHeight), 35}};
+  const struct {
+    const char* name;
+    Scene scene;
+    double contrast;
+    double least_psnr;
+  } rows[] = {
+      {"Pan", Pan(-5.3, -2.2), 1, 48},
+      {"FastPan", Pan(-22, -9), 1, 47},
+      {"DarkFastPan", Pan(-22, -9), 1.0 / 8, 55},
+      {"Disc", Disc(kWidth, kHeight), 1, 43},
+      {"DimDisc", Disc(kWidth, kHeight), 1.0 / 3, 52},
+      {"ZoomAndTurn", ZoomAndTurn(kWidth, kHeight), 1, 48},
+      {"Balls", Balls(), 1, 33},
+      {"Fade", Fade(), 1, 47},
+      {"StillWithNoise", StillWithNoise(), 1, 41.3},
+      {"Overlay", Overlay(kWidth, kHeight), 1, 35},
+  };
+  std::vector<QualityScene> scenes;
+  for (const auto& row : rows) scenes.push_back({row.name, Dimmed(row.scene, row.contrast), row.least_psnr});
+  return scenes;
 }
 
 std::vector<Picture> DrawClip(const Scene& scene) {

@@ -21,23 +21,32 @@ TEST_P(EngineRoadQuality, RecreatesDroppedFrames) {
 INSTANTIATE_TEST_SUITE_P(Scenes, EngineRoadQuality, testing::ValuesIn(QualityScenes()),
                          [](const auto& info) { return info.param.name; });
 
-TEST(EngineRoad, BlendsAtACutEvenBetweenBlackBars) {
-  for (int bar : {0, 120}) {
-    const Scene scene = [=](double x, double y, double time) {
-      return y < bar || y >= 480 - bar ? 16 : Cut(1)(x, y, time);
+TEST(EngineRoad, BlendsAtACutEvenInTheDarkOrBetweenBlackBars) {
+  const struct {
+    int bar;
+    double enlargement;
+    double contrast;
+  } cases[] = {{0, 1, 1}, {120, 1, 1}, {0, 4, 1.0 / 3}, {0, 4, 1.0 / 8}, {120, 4, 1.0 / 8}};
+  for (const auto& c : cases) {
+    const Scene cut = Dimmed(Cut(1), c.contrast);
+    const Scene scene = [&](double x, double y, double time) {
+      return y < c.bar || y >= 480 - c.bar ? 16 : cut(x / c.enlargement, y / c.enlargement, time);
     };
     const Picture previous = Draw(scene, 0, 640, 480), next = Draw(scene, 1, 640, 480);
-    EXPECT_TRUE(EngineRoad(640, 480).Interpolate(previous, next) == Blend(previous, next, 128)) << bar;
+    EXPECT_TRUE(EngineRoad(640, 480).Interpolate(previous, next) == Blend(previous, next, 128)) << &c - cases;
   }
 }
 
 TEST(EngineRoad, DoesNotTakeHeavyGrainForACut) {
-  Random random(1);
-  const Scene clean = Pan(12, 0);
-  const Scene grainy = [&](double x, double y, double time) { return clean(x, y, time) + random.Between(-16, 16); };
-  const Quality quality =
-      MeasureQuality({Draw(grainy, 0, 640, 480), Draw(clean, 1, 640, 480), Draw(grainy, 2, 640, 480)});
-  EXPECT_GT(quality.luma, quality.luma_of_blend + 6);
+  for (const double contrast : {1.0, 1.0 / 4}) {
+    Random random(1);
+    const Scene pan = Pan(12, 0), clean = Dimmed(pan, contrast);
+    const Scene grainy =
+        Dimmed([&](double x, double y, double time) { return pan(x, y, time) + random.Between(-16, 16); }, contrast);
+    const Quality quality =
+        MeasureQuality({Draw(grainy, 0, 640, 480), Draw(clean, 1, 640, 480), Draw(grainy, 2, 640, 480)});
+    EXPECT_GT(quality.luma, quality.luma_of_blend + 6) << contrast;
+  }
 }
 
 }  // namespace
