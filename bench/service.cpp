@@ -76,7 +76,7 @@ void BenchVotes(double bypassed_call_ms) {
   const double thousand_ms = bench::BestMs([&] {
     for (int i = 0; i < 1000; ++i) Require(votes.UpdateUsecaseVote({.interp_rate = 1}));
   });
-  bench::Report("vote update at steady rates", thousand_ms / 1000, {{"bypassed call", bypassed_call_ms}});
+  bench::Report("1000 x vote update at steady rates", thousand_ms, {{"1000 bypassed calls", 1000 * bypassed_call_ms}});
 }
 
 // Returns the time of one call.
