@@ -106,6 +106,42 @@ void BenchOpenAndClose(host::Session& session) {
   bench::Report("open and close", bench::BestMs(open_and_close, 10));
 }
 
+void Start(host::Session& session, HostPipeline pipeline, const HostDynCtrls& controls) {
+  session.AddParam(KOLO_KEY_PIPELINE, pipeline);
+  session.controls = controls;
+  Require(session.Start());
+  Require(session.Open(kPort));
+}
+
+void BenchParallelCall(const char* name, test::MemoryClip& clip, const HostDynCtrls& controls) {
+  host::Session parallel, sequential;
+  Start(parallel, KOLO_PIPELINE_PARALLEL, controls);
+  Start(sequential, KOLO_PIPELINE_SEQUENTIAL, controls);
+  size_t positions[2] = {};  // each has its own place in the clip
+  const auto step = [&](host::Session& session, size_t& position) {
+    clip.position = position;
+    Require(session.Step(clip));
+    position = clip.position;
+  };
+  const auto [parallel_ms, sequential_ms] =
+      bench::MediansInTurnsMs([&] { step(parallel, positions[0]); }, [&] { step(sequential, positions[1]); }, 9, 11);
+  bench::Report(name, parallel_ms, {{"sequential", sequential_ms}});
+}
+
+// From the session's start to its end: the parallel pipeline has more threads to start and more memory to touch.
+void BenchParallelStream(test::MemoryClip& clip, const HostDynCtrls& controls) {
+  const auto convert = [&](HostPipeline pipeline) {
+    host::Session session;
+    Start(session, pipeline, controls);
+    clip.position = 0;
+    clip.length = 60;
+    Require(session.Run(clip));
+  };
+  const auto [parallel_ms, sequential_ms] = bench::MediansInTurnsMs([&] { convert(KOLO_PIPELINE_PARALLEL); },
+                                                                    [&] { convert(KOLO_PIPELINE_SEQUENTIAL); }, 3, 1);
+  bench::Report("parallel pipeline, whole stream of 60 frames", parallel_ms, {{"sequential", sequential_ms}});
+}
+
 }  // namespace
 
 int main() {
@@ -121,4 +157,12 @@ int main() {
   BenchVotes(bypassed_call_ms);
   BenchRequirementQuery(session);
   BenchOpenAndClose(session);
+
+  const HostDynCtrls controls = host::ControlsFor(30, 60);
+  HostDynCtrls bypass = controls;
+  bypass.level = KOLO_LEVEL_BYPASS;
+  BenchParallelCall("parallel pipeline, disc over a moving ground", disc, controls);
+  BenchParallelCall("parallel pipeline, zoom and turn", zoom, controls);
+  BenchParallelCall("parallel pipeline, interpolation bypassed", disc, bypass);
+  BenchParallelStream(disc, controls);
 }

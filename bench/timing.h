@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <initializer_list>
+#include <utility>
 #include <vector>
 
 #include "support/buffers.h"
@@ -41,6 +42,19 @@ double BestMs(Work&& work, int runs = 50) {
 template <class Work>
 double MedianMs(Work&& work, int runs = 50) {
   return SortedMs(work, runs)[runs / 2];
+}
+
+// The medians of two kinds of work that take turns, so that a busy machine slows both alike.
+template <class First, class Second>
+std::pair<double, double> MediansInTurnsMs(First&& first, Second&& second, int turns, int runs_a_turn) {
+  std::vector<double> first_ms, second_ms;
+  for (int turn = 0; turn < turns; ++turn) {
+    first_ms.push_back(MedianMs(first, runs_a_turn));
+    second_ms.push_back(MedianMs(second, runs_a_turn));
+  }
+  std::sort(first_ms.begin(), first_ms.end());
+  std::sort(second_ms.begin(), second_ms.end());
+  return {first_ms[turns / 2], second_ms[turns / 2]};
 }
 
 inline double MemcpyMs(size_t bytes) {
