@@ -95,6 +95,15 @@ Picture Read(const OwnedImage& frame) {
   return picture;
 }
 
+UniformMotion::UniformMotion(const zod_mbi_desc_t& desc, int dx, int dy)
+    : memory_(desc.width * desc.height * sizeof(uint32_t)) {
+  const auto sixteenths = [](int pixels) { return static_cast<uint32_t>(pixels * 16) & 0xFFF; };
+  std::fill_n(reinterpret_cast<uint32_t*>(memory_.data()), desc.width * desc.height,
+              sixteenths(dx) | sixteenths(dy) << 16);
+  const zod_buf_desc_t buf{-1, memory_.address(), static_cast<uint32_t>(memory_.size()), 0};
+  EXPECT_EQ(zod_mbi_init(&mbi_, &desc, &buf), ZOX_OK);
+}
+
 Rig::Rig(const zod_driver_usecase_params_t& wanted, const zod_driver_params_t& params)
     : usecase(wanted),
       out_stride(zox::AlignUp(wanted.out_width, params.fint_supported ? kFintStrideAlign : kAlgoStrideAlign)) {
@@ -130,7 +139,7 @@ int Rig::Open() {
   }
   in_frame = MakeFrame(usecase.in_fmt, usecase.in_width, usecase.in_height);
   for (auto& frame : out_frames) frame = MakeFrame(usecase.out_fmt, usecase.out_width, usecase.out_height, out_stride);
-  interval_ = -1;
+  interval_ = 0;
   return driver.OpenUsecase(usecase);
 }
 
@@ -151,25 +160,35 @@ int Rig::Call(const InParams& in, const InOutReq& req) {
     const Picture picture = entry.flags & ZOD_OUT_FILLED ? Read(*out_frames[i]) : Picture{};
     outputs.push_back({picture, interval_ + entry.time_point, entry.flags});
   }
+  if (last_meta.flags & ZOD_RELEASE_END_OF_SET) ++interval_;
+  if (last_meta.flags & ZOD_RELEASE_END_OF_STREAM) interval_ = 0;
   return ZOX_OK;
 }
 
-int Rig::Feed(const Picture* picture) {
-  const InParams no_input{.dyn_ctrls = dyn, .mc_config_params = kMcParams, .mc_config = &mc_config_};
-  InParams in = no_input;
-  in.eos = picture == nullptr;
-  if (picture != nullptr) {
+bool Rig::WantsInput() const {
+  InOutReq req;
+  if (drains && driver.IsDraining()) return false;
+  return driver.GetInOutReq(dyn, 1, false, req) != ZOX_OK || req.num_in != 0;
+}
+
+int Rig::Step(const Picture* picture) {
+  const bool with_input = WantsInput();
+  InParams in{.dyn_ctrls = dyn, .mc_config_params = kMcParams, .mc_config = &mc_config_};
+  in.eos = with_input && picture == nullptr;
+  if (with_input && picture != nullptr) {
     Write(*picture, *in_frame);
     in.in_frame = &in_frame->image;
     if (complete_input) complete_input(in);
   }
   InOutReq req;
-  if (const int status = driver.GetInOutReq(dyn, 1, in.eos, req)) return status;
+  if (const int status = driver.GetInOutReq(dyn, with_input, in.eos, req)) return status;
+  return Call(in, req);
+}
+
+int Rig::Feed(const Picture* picture) {
   do {
-    if (const int status = Call(req.num_in != 0 ? in : no_input, req)) return status;
-    if (const int status = driver.GetInOutReq(dyn, 1, false, req)) return status;
-  } while (req.num_in == 0);
-  interval_ = in.eos ? -1 : interval_ + 1;
+    if (const int status = Step(picture)) return status;
+  } while (!WantsInput());
   return ZOX_OK;
 }
 

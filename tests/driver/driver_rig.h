@@ -51,6 +51,17 @@ struct Output {
   uint32_t flags;
 };
 
+// A field in which every block moves by the same whole pixels.
+class UniformMotion {
+ public:
+  UniformMotion(const zod_mbi_desc_t& desc, int dx, int dy);
+  const zod_mbi_t* get() const { return &mbi_; }
+
+ private:
+  test::Buffer memory_;
+  zod_mbi_t mbi_{};
+};
+
 struct Rig {
   explicit Rig(const zod_driver_usecase_params_t& usecase, const zod_driver_params_t& params = kWithEngines);
 
@@ -59,7 +70,10 @@ struct Rig {
   // Hands scratch over, unless the rig has some, and opens the use case.
   int Open();
 
-  // The calls that one input asks for, until the driver wants the next; null ends the stream.
+  // One call, which brings `picture` if the driver wants an input; null ends the stream.
+  int Step(const Picture* picture);
+  bool WantsInput() const;
+  // The calls that one input asks for, until the driver wants the next.
   int Feed(const Picture* picture);
   // A whole stream.
   int Convert(const std::vector<Picture>& clip);
@@ -72,6 +86,7 @@ struct Rig {
   uint32_t out_stride;                     // by default one that suits the route
   // And these at any time.
   zod_dynamic_ctrls_t dyn = FixedRate(1);
+  bool drains = true;                             // false: the next stream's inputs follow the end at once
   std::function<void(InParams&)> complete_input;  // called for each input frame
 
   std::string calls;  // "{inputs,outputs} " for each Process call
@@ -88,7 +103,7 @@ struct Rig {
   int Call(const InParams& in, const InOutReq& req);
 
   McConfig mc_config_{};
-  int interval_ = -1;  // the previous input's place in the clip
+  int interval_ = 0;  // of the next outputs
 };
 
 }  // namespace driver_test

@@ -174,23 +174,6 @@ TEST(FintRoute, NothingButTheInputsShowsInAFrameOfRaggedSize) {
   EXPECT_TRUE(convert(0xA5) == convert(0));
 }
 
-// A field in which every block moves by the same whole pixels.
-class UniformMotion {
- public:
-  UniformMotion(const zod_mbi_desc_t& desc, int dx, int dy) : memory_(desc.width * desc.height * sizeof(uint32_t)) {
-    const auto sixteenths = [](int pixels) { return static_cast<uint32_t>(pixels * 16) & 0xFFF; };
-    std::fill_n(reinterpret_cast<uint32_t*>(memory_.data()), desc.width * desc.height,
-                sixteenths(dx) | sixteenths(dy) << 16);
-    const zod_buf_desc_t buf{-1, memory_.address(), static_cast<uint32_t>(memory_.size()), 0};
-    EXPECT_EQ(zod_mbi_init(&mbi_, &desc, &buf), ZOX_OK);
-  }
-  const zod_mbi_t* get() const { return &mbi_; }
-
- private:
-  test::Buffer memory_;
-  zod_mbi_t mbi_{};
-};
-
 TEST(ExternalInputs, TheHostsMotionTakesThePlaceOfTheOpticalFlow) {
   zod_driver_usecase_params_t usecase = Usecase(IMAGE_FMT_NV12, 384, 256);
   usecase.ext_mbi_en = usecase.low_res_mbi_en = 1;

@@ -104,6 +104,16 @@ TEST_F(Convert, GivesTheRateAskedFor) {
   }
 }
 
+TEST_F(Convert, WritesTheSameFileWithEitherPipeline) {
+  for (const uint32_t frames : {1, 2, 3, 9}) {
+    MakeClip(270, 170, frames, "24:1");
+    for (const char* pipeline : {"sequential", "parallel"}) {
+      ASSERT_EQ(Run({"in", pipeline, "--rate", "60", "--pipeline", pipeline}), "") << log.Text();
+    }
+    EXPECT_TRUE(ReadFile("parallel") == ReadFile("sequential")) << frames << " frames";
+  }
+}
+
 TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
   const struct {
     std::string clip;

@@ -100,26 +100,6 @@ TEST_F(Process, RefusesNullListsAndTakesNegativeCountsForNone) {
   });
 }
 
-TEST_F(Process, RefusedControlsAreNotKept) {
-  Open();
-  const HostDynCtrls cases[] = {
-      {.valid = 1, .mode = KOLO_MODE_NORMAL, .interp_rate = 17},
-      host::ControlsFor(0.09, 1),
-      host::ControlsFor(30, 1001),
-      host::ControlsFor(10, 200),
-      host::ControlsFor(-30, 60),
-      host::ControlsFor(NAN, 60),
-      host::ControlsFor(30, INFINITY),
-  };
-  ExpectStreamSurvives([&] {
-    for (const HostDynCtrls& controls : cases) {
-      session.controls = controls;
-      EXPECT_EQ(CallWith({2}, 4).Run(session), KOLO_FAILED) << &controls - cases;
-    }
-    session.controls = {};
-  });
-}
-
 TEST_F(Process, TakesAnyHint) {
   session.AddParam(KOLO_KEY_FRAME_RATE_HINT, INT64_MAX);
   Open();

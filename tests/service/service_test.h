@@ -48,6 +48,7 @@ class ServiceTest : public testing::Test {
   static constexpr int kHeight = 192;
 
   explicit ServiceTest(int width = kWidth, int height = kHeight) : port(host::Nv12Port(width, height)) {
+    session.AddParam(KOLO_KEY_PIPELINE, KOLO_PIPELINE_SEQUENTIAL);  // most tests count inputs, calls or buffers
     for (int time = 0; time < 5; ++time) {
       pictures.push_back(test::Draw(scene, time, width, height));
       in.emplace_back(port, pictures.back());

@@ -187,32 +187,6 @@ TEST_F(Stream, GoesOnAfterAnEngineFailureWithoutTheLostFrame) {
   ExpectDrawnAt(out[1].picture(), 1.5);
 }
 
-TEST_F(Stream, AFailedEndIsDeliveredWhenRepeated) {
-  const std::pair<const char*, void (*)(ZodServiceContext*, bool)> troubles[] = {
-      {"engine", [](ZodServiceContext*, bool on) { on ? platform_fail("nJorvfrcWrapper_Wait", 0, -1) : void(); }},
-      {"low power", [](ZodServiceContext* context, bool on) { kolo_svc_lpm_zod(context, on); }},
-  };
-  Open();
-  for (const auto& [name, trouble] : troubles) {
-    for (const bool only_frame : {false, true}) {
-      SCOPED_TRACE(testing::Message() << name << (only_frame ? ", one frame" : ""));
-      if (!only_frame) {
-        ASSERT_EQ(CallWith({0, 1}).Run(session), KOLO_OK);
-      }
-      Call end = only_frame ? CallWith({1}) : CallWith({});
-      platform_reset();
-      trouble(session.context(), true);
-      EXPECT_EQ(end.Run(session), KOLO_FAILED);
-      trouble(session.context(), false);
-
-      ASSERT_EQ(end.Run(session), KOLO_OK) << log.Text();
-      EXPECT_EQ(end.req.num_out_filled, 1);
-      EXPECT_TRUE(out[0].picture() == pictures[1]);
-      EXPECT_EQ(end.req.num_in, 2);
-    }
-  }
-}
-
 TEST_F(Stream, KeepsNoRefusedControlsWhileOutputsAreOwed) {
   session.controls = {.valid = 1, .mode = KOLO_MODE_NORMAL, .input_copy = 1, .interp_rate = 7};
   Open();

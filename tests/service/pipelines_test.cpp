@@ -1,0 +1,111 @@
+// What a host may rely on whichever pipeline it has, and what differs with the parallel one.
+#include <cmath>
+
+#include "service_test.h"
+
+namespace service_test {
+namespace {
+
+class EitherPipeline : public ServiceTest, public testing::WithParamInterface<HostPipeline> {
+ protected:
+  EitherPipeline() { session.AddParam(KOLO_KEY_PIPELINE, GetParam()); }
+
+  const bool parallel = GetParam() == KOLO_PIPELINE_PARALLEL;
+};
+
+TEST_P(EitherPipeline, RefusedControlsAreNotKept) {
+  Open();
+  const HostDynCtrls cases[] = {
+      {.valid = 1, .mode = KOLO_MODE_NORMAL, .interp_rate = 17},
+      host::ControlsFor(0.09, 1),
+      host::ControlsFor(30, 1001),
+      host::ControlsFor(10, 200),
+      host::ControlsFor(-30, 60),
+      host::ControlsFor(NAN, 60),
+      host::ControlsFor(30, INFINITY),
+  };
+  ExpectStreamSurvives([&] {
+    for (const HostDynCtrls& controls : cases) {
+      session.controls = controls;
+      EXPECT_EQ(CallWith({2}, 4).Run(session), KOLO_FAILED) << &controls - cases;
+    }
+    session.controls = {};
+  });
+}
+
+TEST_P(EitherPipeline, AFailedEndIsDeliveredWhenRepeated) {
+  const std::pair<const char*, void (*)(ZodServiceContext*, bool)> troubles[] = {
+      {"engine", [](ZodServiceContext*, bool on) { on ? platform_fail("nJorvfrcWrapper_Wait", 0, -1) : void(); }},
+      {"low power", [](ZodServiceContext* context, bool on) { kolo_svc_lpm_zod(context, on); }},
+  };
+  Open();
+  for (const auto& [name, trouble] : troubles) {
+    for (const bool only_frame : {false, true}) {
+      SCOPED_TRACE(testing::Message() << name << (only_frame ? ", one frame" : ""));
+      if (!only_frame) {
+        ASSERT_EQ(CallWith({0, 1}).Run(session), KOLO_OK);
+      }
+      Call end = only_frame ? CallWith({1}) : CallWith({});
+      platform_reset();
+      trouble(session.context(), true);
+      EXPECT_EQ(end.Run(session), KOLO_FAILED);
+      trouble(session.context(), false);
+
+      ASSERT_EQ(end.Run(session), KOLO_OK) << log.Text();
+      EXPECT_EQ(end.req.num_out_filled, 1);
+      EXPECT_TRUE(out[0].picture() == pictures[1]);
+      EXPECT_EQ(end.req.num_in, parallel ? 4 : 2);
+    }
+  }
+}
+
+TEST_P(EitherPipeline, AFailureInAnyLaterCallStillLetsTheStreamEndWithItsLastFrame) {
+  Open();
+  for (int good_calls = 1; good_calls < 5; ++good_calls) {
+    SCOPED_TRACE(good_calls);
+    platform_reset();
+    platform_fail("nJorvfrcWrapper_Wait", good_calls, -1);
+    MemoryClip clip = Clip(5);
+    EXPECT_EQ(session.Run(clip), KOLO_FAILED);
+    ASSERT_EQ(session.Run(clip), KOLO_OK) << log.Text();
+    const bool end_failed = good_calls == 4;
+    EXPECT_EQ(clip.outputs.size(), end_failed ? 9u : 7u);
+    // The sequential pipeline loses the input of a call that fails.
+    EXPECT_TRUE(clip.outputs.back() == pictures[!parallel && good_calls == 3 ? 3 : 4]);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, EitherPipeline, testing::Values(KOLO_PIPELINE_SEQUENTIAL, KOLO_PIPELINE_PARALLEL),
+                         [](const auto& info) { return info.index == 0 ? "Sequential" : "Parallel"; });
+
+class ParallelPipeline : public ServiceTest {
+ protected:
+  ParallelPipeline() { session.params = {Param(KOLO_KEY_SCALE_MODE_DISABLE, 1)}; }  // it is the default
+};
+
+TEST_F(ParallelPipeline, DrainsWithCallsThatMayRequireNothing) {
+  session.controls = host::ControlsFor(60, 30);
+  Open();
+  EXPECT_EQ(session.scratch().size(), 22u);
+  MemoryClip clip = Clip(5);
+  std::string calls;
+  do {
+    const HostBufReq req = Requirement();
+    calls += "{" + std::to_string(req.num_in) + "," + std::to_string(req.num_out) + "}";
+    ASSERT_EQ(session.Step(clip), KOLO_OK) << log.Text();
+  } while (session.stream_running());
+  EXPECT_EQ(calls, "{4,1}{1,0}{1,1}{0,0}{0,1}");
+  EXPECT_TRUE(clip.outputs == (std::vector{pictures[0], pictures[2], pictures[4]}));
+}
+
+TEST_F(ParallelPipeline, CanBeginWithThreeRepeats) {
+  session.AddParam(KOLO_KEY_MAX_INITIAL_FRAME_REPEATS, -1);
+  Open();
+  const std::vector<Picture> outputs = Convert(5);
+  ASSERT_EQ(outputs.size(), 9u);
+  for (int i : {0, 1, 2}) EXPECT_TRUE(outputs[2 * i + 1] == pictures[i]);
+  ExpectDrawnAt(outputs[7], 3.5);
+}
+
+}  // namespace
+}  // namespace service_test
