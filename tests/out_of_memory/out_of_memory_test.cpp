@@ -4,10 +4,12 @@
 #include <array>
 #include <functional>
 
+#include "driver/vote/vote_mgr.h"
 #include "failing_new.h"
 #include "platform_test.h"
 #include "support/hashes.h"
 #include "support/memory_clip.h"
+#include "zox/os/no_throw.h"
 
 namespace test {
 namespace {
@@ -50,7 +52,11 @@ class OutOfMemory : public testing::Test {
 };
 
 TEST_F(OutOfMemory, InInitAndTheScratchCalls) {
-  const std::vector<HostUsecaseParam> params = {{.key = KOLO_KEY_PIPELINE, .value = KOLO_PIPELINE_SEQUENTIAL}};
+  // The first init builds the vote table. By themselves, its hundreds of allocations need not each start every thread.
+  FailEachAllocation("vote table", [] {
+    return zox::NoThrow("Init", false, [] { return zod::driver::synchronous::impl::VoteMgr().Init() == ZOX_OK; });
+  });
+
   ZodServiceContext* ctx = nullptr;
   const auto deinit = [&] { kolo_svc_deinit_zod(ctx); };
   ASSERT_NO_FATAL_FAILURE(FailEachAllocation(
@@ -58,12 +64,12 @@ TEST_F(OutOfMemory, InInitAndTheScratchCalls) {
 
   uint32_t count = 0;
   ASSERT_NO_FATAL_FAILURE(FailEachAllocation("count", [&] {
-    count = kolo_svc_get_scratch_bufs_req_zod(ctx, params.data(), params.size());
+    count = kolo_svc_get_scratch_bufs_req_zod(ctx, nullptr, 0);
     return count != 0;
   }));
   std::vector<uint32_t> sizes(count);
   FailEachAllocation("sizes", [&] {
-    kolo_svc_get_scratch_bufs_len_zod(ctx, params.data(), params.size(), sizes.data(), count);
+    kolo_svc_get_scratch_bufs_len_zod(ctx, nullptr, 0, sizes.data(), count);
     return sizes[0] != 0;
   });
 
@@ -71,8 +77,7 @@ TEST_F(OutOfMemory, InInitAndTheScratchCalls) {
   std::vector<HostScratchBuf> bufs;
   for (const host::PageBuffer& buffer : memory) bufs.push_back({.address = buffer.data(), .size = buffer.size()});
   FailEachAllocation(
-      "hand-over",
-      [&] { return kolo_svc_set_scratch_bufs_zod(ctx, params.data(), params.size(), bufs.data(), count) == KOLO_OK; },
+      "hand-over", [&] { return kolo_svc_set_scratch_bufs_zod(ctx, nullptr, 0, bufs.data(), count) == KOLO_OK; },
       [&] { kolo_svc_unset_scratch_bufs_zod(ctx); });
 
   FailAllocationAfter(0);
