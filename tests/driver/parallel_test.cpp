@@ -4,7 +4,7 @@
 
 #include <chrono>
 #include <condition_variable>
-#include <regex>
+#include <cstdio>
 
 #include "driver/buffers.h"
 #include "driver/config.h"
@@ -53,14 +53,24 @@ std::string Play(
   return statuses;
 }
 
-// The groups of `pattern` in each line that has it, a blank between the lines.
-std::string Extract(const LogCapture& log, const char* pattern, const char* format) {
-  const std::regex regex(pattern);
+// "first:second " for each line that `format` reads two numbers from.
+std::string NumbersIn(const LogCapture& log, const char* format) {
   std::string found;
   for (const std::string& text : log.Texts()) {
-    if (std::smatch match; std::regex_search(text, match, regex)) found += match.format(format) + " ";
+    int first, second;
+    if (std::sscanf(text.c_str(), format, &first, &second) != 2) continue;
+    found += std::to_string(first) + ":" + std::to_string(second) + " ";
   }
   return found;
+}
+
+// The lines with which the pipeline's front and its scheduler follow a call.
+std::vector<std::string> ScheduleIn(const LogCapture& log) {
+  std::vector<std::string> lines;
+  for (const std::string& text : log.Texts()) {
+    if (text.find("Schedule") == 0 || text.find("num_in: ") != std::string::npos) lines.push_back(text);
+  }
+  return lines;
 }
 
 TEST(ParallelSchedule, ThePoolsHoldThreeIntervals) {
@@ -108,9 +118,12 @@ TEST(ParallelSchedule, FollowsLatencyAndModules) {
 
     LogCapture log(ZOX_LOG_MEDIUM);
     ASSERT_EQ(rig.Convert(ClipFor(rig, 3)), ZOX_OK);
-    std::string stages = Extract(log, R"(^(P)rocess: num_in|^Schedule(.).* for frame (\d))", "$1$2$3");
-    stages.erase(std::remove(stages.begin(), stages.end(), ' '), stages.end());
-    std::replace(stages.begin(), stages.end(), 'P', '|');
+    std::string stages;
+    for (const std::string& line : ScheduleIn(log)) {
+      char stage, frame;
+      if (line.find("Process: num_in") == 0) stages += '|';
+      if (std::sscanf(line.c_str(), "Schedule%c%*[^0-9]%c", &stage, &frame) == 2) stages += {stage, frame};
+    }
     EXPECT_EQ(stages, c.stages);
   }
 }
@@ -148,12 +161,12 @@ TEST_F(ThreeSlots, DeliverAnIntervalTwoCallsAfterItsInput) {
 
   log.Clear();
   ASSERT_EQ(rig.Step(&clip[3]), ZOX_OK);
-  EXPECT_EQ(Extract(log, "^(Process: (num_in|done: num_in)|Schedule).*\n", "$&"),
-            "Process: num_in: 1, eos: 0, num_out: 2\n "
-            "ScheduleInStage: Scheduling in stage for frame 3\n "
-            "ScheduleOutStage: Scheduling out stage for frame 1, out_start_idx: 0, num_out: 2\n "
-            "ScheduleAlgoStage: Scheduling algo stage for frame 2, out_start_idx: 0, num_out: 2\n "
-            "Process: done: num_in: 1, eos: 0, num_out: 2\n ");
+  EXPECT_THAT(
+      ScheduleIn(log),
+      ElementsAre("Process: num_in: 1, eos: 0, num_out: 2\n", "ScheduleInStage: Scheduling in stage for frame 3\n",
+                  "ScheduleOutStage: Scheduling out stage for frame 1, out_start_idx: 0, num_out: 2\n",
+                  "ScheduleAlgoStage: Scheduling algo stage for frame 2, out_start_idx: 0, num_out: 2\n",
+                  "Process: done: num_in: 1, eos: 0, num_out: 2\n"));
   const zod_driver_out_release_meta_t& meta = rig.last_meta;
   EXPECT_EQ(std::tuple(meta.valid, meta.status, meta.num_out, meta.flags), std::tuple(1u, 0, 2u, 1u));
   EXPECT_EQ(Entry(0), std::tuple(0x23u, 0, 0.0, 0u));
@@ -189,14 +202,14 @@ TEST_F(ThreeSlots, RunFlowRefinementAndInterpolationAtOnce) {
 TEST_F(ThreeSlots, CountTheAlgorithmsFramesFromTheLastBypass) {
   LogCapture log(ZOX_LOG_MEDIUM);
   Play(rig, ClipFor(rig, 5), [&](int call) { rig.dyn.interp_bypass = call == 3; });
-  EXPECT_EQ(Extract(log, R"(^RunAlgoTopTask: frame (\d), algo_frame (\d))", "$1:$2"), "1:0 2:1 3:0 4:1 ");
+  EXPECT_EQ(NumbersIn(log, "RunAlgoTopTask: frame %d, algo_frame %d"), "1:0 2:1 3:0 4:1 ");
 }
 
 TEST_F(ThreeSlots, RunTheAlgorithmOnceForEachBatch) {
   rig.dyn = FixedRate(7);
   LogCapture log(ZOX_LOG_MEDIUM);
   ASSERT_EQ(rig.Convert(ClipFor(rig, 2)), ZOX_OK);
-  EXPECT_EQ(Extract(log, R"(^RunAlgoTopTask: .* interp_start: (\d), num_interp: (\d))", "$1+$2"), "0+3 3+4 ");
+  EXPECT_EQ(NumbersIn(log, "RunAlgoTopTask: frame 1, algo_frame 0, interp_start: %d, num_interp: %d"), "0:3 3:4 ");
 }
 
 TEST_F(ThreeSlots, KeepTheirPicturesOverLowPowerAndForgetThemAtAReset) {
