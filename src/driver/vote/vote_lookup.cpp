@@ -57,29 +57,29 @@ const InterpBypassEnMap* FindMapIterNearest(const UpscaleFactorMap& map, float v
 }
 
 std::optional<Bracket<FrameAreaMap>> FindVoteConfigPair(const FrameAreaMap& leaf, int32_t frame_area) {
-  const auto pair = FindBracket(leaf, frame_area);
-  if (!pair)
-    ZOX_LOG(ZOX_LOG_ERROR, "%s: Unable to retrieve the VoteConfig pair with frame area = %d\n", kLookup, frame_area);
-  return pair;
+  if (const auto pair = FindBracket(leaf, frame_area)) return pair;
+  return ZOX_FAIL_AS(kLookup, std::nullopt, "%s: Unable to retrieve the VoteConfig pair with frame area = %d\n",
+                     frame_area);
 }
 
 // ---- The descent. Each step passes a null on, so only the level that failed reports. ----
 
 template <typename Map>
-const typename Map::mapped_type* Descend(const Map* map, typename Map::key_type value, const char* next_map,
-                                         const char* field, Match match = Match::kExact) {
+const typename Map::mapped_type* Descend(const Map* map, typename Map::key_type value, const char* message,
+                                         Match match = Match::kExact) {
   if (map == nullptr) return nullptr;
   const auto* next = FindMapIter(*map, value, match);
-  if (next == nullptr)
-    ZOX_LOG(ZOX_LOG_ERROR, "%s: Unable to retrieve the %s with %s = %d\n", kLookup, next_map, field, value);
-  return next;
+  return next != nullptr ? next : ZOX_FAIL_AS(kLookup, nullptr, message, value);
 }
 
 const InterpRateMap::value_type* FindRates(const VoteMap& table, const VoteUsecase& key, const VoteMapPathOpts& opts) {
-  const auto* by_half_res = Descend(&table, key.latency_mode, "HalfResModeEnMap", "latency mode");
-  const auto* by_input = Descend(by_half_res, key.half_res_mode_en, "FpsMap", "half res mode enable");
+  const auto* by_half_res =
+      Descend(&table, key.latency_mode, "%s: Unable to retrieve the HalfResModeEnMap with latency mode = %d\n");
+  const auto* by_input =
+      Descend(by_half_res, key.half_res_mode_en, "%s: Unable to retrieve the FpsMap with half res mode enable = %d\n");
   const auto* by_output =
-      Descend(by_input, key.input_frame_rate, "InterpRateMap", "input frame rate", Match::kAtOrAbove);
+      Descend(by_input, key.input_frame_rate, "%s: Unable to retrieve the InterpRateMap with input frame rate = %d\n",
+              Match::kAtOrAbove);
   if (by_output == nullptr) return nullptr;
   const auto around = FindBracket(*by_output, key.output_frame_rate);
   if (!around) {
@@ -90,7 +90,9 @@ const InterpRateMap::value_type* FindRates(const VoteMap& table, const VoteUseca
 }
 
 const FrameAreaMap* FindBypassOrNormal(const InterpBypassEnMap& by_bypass, bool bypass) {
-  if (!bypass) return Descend(&by_bypass, false, "FrameAreaMap", "interp bypass enable");
+  if (!bypass) {
+    return Descend(&by_bypass, false, "%s: Unable to retrieve the FrameAreaMap with interp bypass enable = %d\n");
+  }
   if (const FrameAreaMap* leaf = FindMapIter(by_bypass, true)) return leaf;
   ZOX_LOG(ZOX_LOG_MEDIUM,
           "%s: FrameAreaMap with interp bypass enabled not found, attempting to retrieve the FrameAreaMap with interp "
@@ -101,19 +103,22 @@ const FrameAreaMap* FindBypassOrNormal(const InterpBypassEnMap& by_bypass, bool 
 }
 
 const FrameAreaMap* FindLeaf(const FintEnMap& by_fint, const VoteUsecase& key) {
-  const auto* by_mvr = Descend(&by_fint, key.fint_en, "MvrEnMap", "fint enable");
-  const auto* by_gme = Descend(by_mvr, key.mvr_en, "GmeEnMap", "mvr enable");
-  const auto* by_fmt = Descend(by_gme, key.gme_en, "BppMap", "gme enable");
-  const auto* by_brel = Descend(by_fmt, key.frame_fmt, "FrameFmtMap", "frame format");
-  const auto* by_portrait = Descend(by_brel, key.brel_en, "PortraitEnMap", "brel enable");
+  const auto* by_mvr = Descend(&by_fint, key.fint_en, "%s: Unable to retrieve the MvrEnMap with fint enable = %d\n");
+  const auto* by_gme = Descend(by_mvr, key.mvr_en, "%s: Unable to retrieve the GmeEnMap with mvr enable = %d\n");
+  const auto* by_fmt = Descend(by_gme, key.gme_en, "%s: Unable to retrieve the BppMap with gme enable = %d\n");
+  const auto* by_brel =
+      Descend(by_fmt, key.frame_fmt, "%s: Unable to retrieve the FrameFmtMap with frame format = %d\n");
+  const auto* by_portrait =
+      Descend(by_brel, key.brel_en, "%s: Unable to retrieve the PortraitEnMap with brel enable = %d\n");
   const auto* by_upscale = by_portrait ? FindMapIter(*by_portrait, key.portrait_en) : nullptr;
   const auto* by_bypass = by_upscale ? FindMapIterNearest(*by_upscale, key.upscale_factor, kUpscaleTolerance) : nullptr;
   return by_bypass ? FindBypassOrNormal(*by_bypass, key.interp_bypass_en) : nullptr;
 }
 
 int CheckVoteUsecase(const VoteUsecase& key) {
-  if (key.latency_mode >= VoteLatencyMode::kInvalid)
+  if (key.latency_mode >= VoteLatencyMode::kInvalid) {
     return ZOX_FAIL(ZOX_FAILED, "%s: Invalid vote usecase latency mode\n");
+  }
   if (key.frame_fmt >= VoteFrameFmt::kInvalid) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid vote usecase frame format\n");
   return ZOX_OK;
 }
