@@ -15,12 +15,12 @@ SEBU_CLONES void DownshiftRow(const void* in, void* out, size_t width, uint32_t 
   for (size_t x = 0; x < width; ++x) static_cast<Out*>(out)[x] = static_cast<const In*>(in)[x] >> shift;
 }
 
-bool Check(const image_plane_desc_t* in_desc, const uint8_t* in, const image_plane_desc_t* out_desc, const uint8_t* out,
-           uint32_t shift) {
-  if (!CheckPresent(kDescCheck, in_desc, out_desc)) return false;
+int ValidateExecParams(const image_plane_desc_t* in_desc, const uint8_t* in, const image_plane_desc_t* out_desc,
+                       const uint8_t* out, uint32_t shift) {
+  if (!CheckPresent(kDescCheck, in_desc, out_desc)) return ZOX_FAILED;
   const uint32_t width = in_desc->width, height = in_desc->height;
-  if (width != out_desc->width || height != out_desc->height) return false;
-  if (in_desc->bpp_denom != 1 || out_desc->bpp_denom != 1) return false;
+  if (width != out_desc->width || height != out_desc->height) return ZOX_FAILED;
+  if (in_desc->bpp_denom != 1 || out_desc->bpp_denom != 1) return ZOX_FAILED;
 
   const uint32_t in_bpp = in_desc->bpp_num, out_bpp = out_desc->bpp_num;
   const struct {
@@ -42,9 +42,10 @@ bool Check(const image_plane_desc_t* in_desc, const uint8_t* in, const image_pla
        "%s: Output stride not aligned to number of bytes per pixel.\n"},
   };
   for (const auto& rule : rules) {
-    if (rule.broken) return ZOX_FAIL_AS("ValidateExecParams", false, rule.message);
+    if (rule.broken) return ZOX_FAIL(ZOX_FAILED, rule.message);
   }
-  return width == 0 || height == 0 || CheckPresent("check_valid_plane_ptr", in, out);
+  const bool has_samples = width != 0 && height != 0;
+  return has_samples && !CheckPresent("check_valid_plane_ptr", in, out) ? ZOX_FAILED : ZOX_OK;
 }
 
 }  // namespace
@@ -55,7 +56,8 @@ using namespace zox::plane;
 uint32_t image_plane_downshift(const image_plane_desc_t* in_desc, const uint8_t* in, const image_plane_desc_t* out_desc,
                                uint8_t* out, uint32_t shift, bool lsb_aligned,
                                const image_plane_thread_info_t* thread_info) {
-  if (!Check(in_desc, in, out_desc, out, shift) || !CheckThreadCount(thread_info)) return ZOX_FAILED;
+  if (const int status = ValidateExecParams(in_desc, in, out_desc, out, shift)) return status;
+  if (!CheckThreadCount(thread_info)) return ZOX_FAILED;
   const uint32_t width = in_desc->width, height = in_desc->height, threads = ThreadsNamed(thread_info);
   const bool shared = threads > 1 && threads <= height;
   if (shared && !GroupTakes(thread_info->thread_group, threads)) {

@@ -18,18 +18,17 @@ constexpr uint32_t kMaxUnitBytes = 4;
 
 enum class Form { kVector, kReference };
 
-bool Check(const image_plane_desc_t* desc, const uint8_t* ptr, const Config* config,
-           const image_plane_thread_info_t* threads) {
-  constexpr char kName[] = "check_valid_edge_config";
-  if (!CheckDesc(desc) || !CheckPresent(kName, config)) return false;
+bool check_valid_edge_config(const image_plane_desc_t* desc, const uint8_t* ptr, const Config* config,
+                             const image_plane_thread_info_t* threads) {
+  if (!CheckDesc(desc) || !CheckPresent(__func__, config)) return false;
   if (config->condition != IMAGE_PLANE_EDGE_CLAMP) {
-    return ZOX_FAIL_AS(kName, false, "%s: Received invalid edge condition %d\n", config->condition);
+    return ZOX_FAIL(false, "%s: Received invalid edge condition %d\n", config->condition);
   }
   if (!image_plane_edge_query_bpp_supported(config, desc->bpp_num)) {
-    return ZOX_FAIL_AS(kName, false, "%s: Unsupported edge byte extent\n");
+    return ZOX_FAIL(false, "%s: Unsupported edge byte extent\n");
   }
   if (!image_plane_edge_query_res_supported(config, desc->width, desc->height) || !FitsU32(RowBytes(*desc))) {
-    return ZOX_FAIL_AS(kName, false, "%s: Unsupported resolution\n");
+    return ZOX_FAIL(false, "%s: Unsupported resolution\n");
   }
   return CheckPresent("check_valid_plane_ptr", ptr) && CheckThreadInfo(threads);
 }
@@ -71,7 +70,7 @@ bool Fill(const image_plane_desc_t& desc, uint8_t* ptr, const Config& config, Fo
 
 int32_t Apply(const image_plane_desc_t* desc, uint8_t* ptr, const Config* config,
               const image_plane_thread_info_t* threads, Form form) {
-  if (!Check(desc, ptr, config, threads)) return ZOX_FAILED;
+  if (!check_valid_edge_config(desc, ptr, config, threads)) return ZOX_FAILED;
   if ((form == Form::kReference || CheckGroupReady("run", threads)) && Fill(*desc, ptr, *config, form)) return ZOX_OK;
   ZOX_LOG(ZOX_LOG_ERROR, "Internal error when processing reference\n");
   return ZOX_FAILED;

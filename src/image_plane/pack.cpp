@@ -12,7 +12,7 @@
 namespace zox::plane {
 namespace {
 
-struct Request {
+struct image_plane_pack_params_t {
   const image_plane_desc_t* in_desc;
   const void* const* in;
   uint32_t num_planes;
@@ -25,7 +25,7 @@ alignas(64) constexpr uint8_t kZeros[kBlock * 2] = {};  // a block of a missing 
 
 // One loop over more than 8 planes is not vectorised: those are first joined in fours.
 template <size_t kPlanes, size_t kBytes>
-SEBU_CLONES void PackRow(const Request& request, size_t y) {
+SEBU_CLONES void PackRow(const image_plane_pack_params_t& request, size_t y) {
   constexpr size_t kColumns = std::min(kBlock, 8192 / (kPlanes * kBytes));
   const size_t width = request.in_desc->width, row_start = y * request.in_desc->stride;
   for (size_t x = 0; x < width; x += kColumns) {
@@ -50,7 +50,7 @@ SEBU_CLONES void PackRow(const Request& request, size_t y) {
 
 struct Packer {
   uint32_t num_planes;
-  void (*row[2])(const Request&, size_t y);  // for elements of 1 and of 2 bytes
+  void (*row[2])(const image_plane_pack_params_t&, size_t y);  // for elements of 1 and of 2 bytes
 };
 
 template <size_t kPlanes>
@@ -67,8 +67,8 @@ const Packer* FindPacker(uint32_t num_planes) {
 uint64_t ScratchBytes(uint32_t width, uint32_t bpp) { return AlignUp(uint64_t{width} * bpp, sebu::kVectorBytes); }
 
 // Callers know the scratch as a row of zeros, which is allocated when they give none. Packing does without that row,
-// and answers as if it had one.
-bool ClearScratch(const image_plane_desc_t* in_desc, const image_plane_scratch_info_t* scratch) {
+// but answers as if it had one, and clears the scratch that it is given.
+bool CheckScratchInfo(const image_plane_desc_t* in_desc, const image_plane_scratch_info_t* scratch) {
   if (in_desc == nullptr) return ZOX_FAIL_AS("Init", false, "%s: Received NULL input plane desc.\n");
   const uint64_t bytes = ScratchBytes(in_desc->width, in_desc->bpp_num);
   if (scratch == nullptr) {
@@ -76,14 +76,14 @@ bool ClearScratch(const image_plane_desc_t* in_desc, const image_plane_scratch_i
            ZOX_FAIL_AS("Init", false, "%s: Failed to allocate memory for shared scratch.\n");
   }
   if (!IsPointerAligned(scratch->ptr, sebu::kVectorBytes)) {
-    return ZOX_FAIL_AS("CheckScratchInfo", false, "%s: Scratch memory is improperly aligned.\n");
+    return ZOX_FAIL(false, "%s: Scratch memory is improperly aligned.\n");
   }
-  if (!CheckScratch(scratch, bytes, "CheckScratchInfo")) return false;
+  if (!CheckScratch(scratch, bytes, __func__)) return false;
   zox_opt_memset(scratch->ptr, 0, bytes);
   return true;
 }
 
-bool CheckDescs(const Request& request) {
+bool CheckDescs(const image_plane_pack_params_t& request) {
   for (const image_plane_desc_t* desc : {request.in_desc, request.out_desc}) {
     if (!CheckDesc(desc) || !CheckStride(*desc, std::max(desc->bpp_num, 1u) - 1)) return false;
   }
@@ -97,27 +97,26 @@ bool CheckDescs(const Request& request) {
          ZOX_FAIL_AS(kName, false, "%s: Received mismatching plane heights in: %lu, out: %lu\n", in.height, out.height);
 }
 
-bool CheckPointers(const Request& request) {
-  constexpr char kName[] = "check_valid_plane_ptrs";
-  if (!CheckPresent(kName, request.in)) return false;
+bool check_valid_plane_ptrs(const image_plane_pack_params_t& request) {
+  if (!CheckPresent(__func__, request.in)) return false;
   const uint32_t given = std::find(request.in, request.in + request.num_planes, nullptr) - request.in;
   for (uint32_t i = given; i < request.num_planes; ++i) {
-    if (request.in[i] != nullptr) return ZOX_FAIL_AS(kName, false, "%s: Received non NULL plane ptr in index %d", i);
+    if (request.in[i] != nullptr) return ZOX_FAIL(false, "%s: Received non NULL plane ptr in index %d", i);
   }
   const uint32_t mask = request.in_desc->bpp_num - 1;
-  return CheckPlanes(kName, request.in, given, mask) && CheckPlanes(kName, &request.out, 1, mask);
+  return CheckPlanes(__func__, request.in, given, mask) && CheckPlanes(__func__, &request.out, 1, mask);
 }
 
-bool Check(const Request& request, const image_plane_scratch_info_t* scratch,
+bool Check(const image_plane_pack_params_t& request, const image_plane_scratch_info_t* scratch,
            const image_plane_thread_info_t* threads) {
-  if (!ClearScratch(request.in_desc, scratch)) return false;
+  if (!CheckScratchInfo(request.in_desc, scratch)) return false;
   if (!image_plane_pack_query_num_planes_supported(request.num_planes)) {
     return ZOX_FAIL_AS("check_valid_num_planes", false, "%s: Invalid number of planes: %lu\n", request.num_planes);
   }
-  return CheckDescs(request) && CheckPointers(request) && CheckThreadInfo(threads);
+  return CheckDescs(request) && check_valid_plane_ptrs(request) && CheckThreadInfo(threads);
 }
 
-int32_t Pack(const Request& request, const image_plane_thread_info_t* threads) {
+int32_t Pack(const image_plane_pack_params_t& request, const image_plane_thread_info_t* threads) {
   if (!CheckGroupReady("pack_sebu_mt", threads)) return ZOX_FAILED;
   const image_plane_desc_t& in = *request.in_desc;
   if (in.width == 0 || in.height == 0 || request.num_planes == 0) return ZOX_OK;
@@ -149,7 +148,7 @@ uint32_t image_plane_pack_get_scratch_size(uint32_t width, uint32_t bpp) {
 int32_t image_plane_pack(const image_plane_desc_t* in_desc, const void* const* in_ptrs, uint32_t num_planes,
                          const image_plane_desc_t* out_desc, void* out_ptr,
                          const image_plane_scratch_info_t* scratch_info, const image_plane_thread_info_t* thread_info) {
-  const Request request = {in_desc, in_ptrs, num_planes, out_desc, out_ptr};
+  const image_plane_pack_params_t request = {in_desc, in_ptrs, num_planes, out_desc, out_ptr};
   return Check(request, scratch_info, thread_info) ? Pack(request, thread_info) : ZOX_FAILED;
 }
 
@@ -157,7 +156,7 @@ int32_t image_plane_pack_ref(const image_plane_desc_t* in_desc, const void* cons
                              const image_plane_desc_t* out_desc, void* out_ptr,
                              const image_plane_scratch_info_t* scratch_info,
                              const image_plane_thread_info_t* thread_info) {
-  const Request request = {in_desc, in_ptrs, num_planes, out_desc, out_ptr};
+  const image_plane_pack_params_t request = {in_desc, in_ptrs, num_planes, out_desc, out_ptr};
   if (!Check(request, scratch_info, thread_info)) return ZOX_FAILED;
   return image_plane_pack_query_bpp_in_supported(in_desc->bpp_num) ? Pack(request, nullptr) : ZOX_FAILED;
 }

@@ -83,29 +83,28 @@ bool CheckDescSuitsLayout(const Picture& picture) {
   return CheckStride(*picture.desc, sebu::kVectorBytes - 1);
 }
 
-bool CheckSizes(const image_plane_desc_t& in, const image_plane_desc_t& out, uint32_t sample_bytes) {
-  constexpr char kName[] = "check_in_out_desc_supported";
+bool check_in_out_desc_supported(const image_plane_desc_t& in, const image_plane_desc_t& out, uint32_t sample_bytes) {
   if (!image_plane_upscale_bilinear_query_in_out_res_supported(in.width, in.height, out.width, out.height) ||
       !FitsU32(RowBytes(in)) || !FitsU32(RowBytes(out))) {
-    return ZOX_FAIL_AS(kName, false, "%s: Invalid in/out resolution pair %lux%lu to %lux%lu\n", in.width, in.height,
-                       out.width, out.height);
+    return ZOX_FAIL(false, "%s: Invalid in/out resolution pair %lux%lu to %lux%lu\n", in.width, in.height, out.width,
+                    out.height);
   }
   const UpscaleFactor* factor = FindFactor(in.width, out.width);
   if (factor == nullptr) return false;
   if (in.height % factor->denom != 0) {
-    return ZOX_FAIL_AS(
-        kName, false,
+    return ZOX_FAIL(
+        false,
         "%s: Invalid in resolution %lux%lu.Input width and height must be divisible by the scale factor denominator\n ",
         in.width, in.height);
   }
   return factor->row[sample_bytes - 1][0] != nullptr ||
-         ZOX_FAIL_AS(kName, false, "%s: Invalid configuration, 1.5x scaling is not supported for 10b pixels\n");
+         ZOX_FAIL(false, "%s: Invalid configuration, 1.5x scaling is not supported for 10b pixels\n");
 }
 
-bool Check(const Picture& in, const Picture& out, const image_plane_scratch_info_t* scratch,
-           const image_plane_thread_info_t* threads) {
+bool check_upscale_params(const Picture& in, const Picture& out, const image_plane_scratch_info_t* scratch,
+                          const image_plane_thread_info_t* threads) {
   if (!CheckLayouts(in.layout, out.layout) || !CheckDescSuitsLayout(in) || !CheckDescSuitsLayout(out) ||
-      !CheckSizes(*in.desc, *out.desc, in.SampleBytes()) || !CheckThreadInfo(threads)) {
+      !check_in_out_desc_supported(*in.desc, *out.desc, in.SampleBytes()) || !CheckThreadInfo(threads)) {
     return false;
   }
   const uint32_t width = in.desc->width, components = in.layout->components_per_pix;
@@ -114,9 +113,11 @@ bool Check(const Picture& in, const Picture& out, const image_plane_scratch_info
       scratch, width == 0 ? 0 : ScratchBytes(width, factor.num, factor.denom, components, ThreadsNamed(threads)));
 }
 
-// One pass over the input. Two outputs have the same size, and one of them is planar.
+bool IsEmpty(const image_plane_desc_t& desc) { return desc.width == 0 || desc.height == 0; }
+
+// One pass over the input. Two outputs have the same size; one is planar and the other is not.
 void Upscale(const Picture& in, std::initializer_list<Picture> outs, const image_plane_thread_info_t* threads) {
-  if (in.desc->width == 0) return;
+  if (IsEmpty(*in.desc)) return;
   const image_plane_desc_t& size = *outs.begin()->desc;
   const UpscaleFactor& factor = *FindFactor(in.desc->width, size.width);
   const uint32_t components = in.layout->components_per_pix;
@@ -141,8 +142,6 @@ void Upscale(const Picture& in, std::initializer_list<Picture> outs, const image
     }
   });
 }
-
-bool IsEmpty(const image_plane_desc_t& desc) { return desc.width == 0 || desc.height == 0; }
 
 constexpr char kThreadedStep[] = "upscale_bilinear_sebu_mt";
 
@@ -175,7 +174,7 @@ int32_t image_plane_upscale_bilinear(const image_plane_desc_t* in_desc, const La
                                      const image_plane_scratch_info_t* scratch_info,
                                      const image_plane_thread_info_t* thread_info) {
   const Picture in = {in_desc, in_layout}, out = {out_desc, out_layout};
-  if (!Check(in, out, scratch_info, thread_info)) return ZOX_FAILED;
+  if (!check_upscale_params(in, out, scratch_info, thread_info)) return ZOX_FAILED;
   if (IsEmpty(*in_desc)) return ZOX_OK;
   if (!CheckGroupReady(kThreadedStep, thread_info)) return ZOX_FAILED;
   Upscale(in, {out}, thread_info);
@@ -187,7 +186,7 @@ int32_t image_plane_upscale_bilinear_ref(const image_plane_desc_t* in_desc, cons
                                          const image_plane_scratch_info_t* scratch_info,
                                          const image_plane_thread_info_t* thread_info) {
   const Picture in = {in_desc, in_layout}, out = {out_desc, out_layout};
-  if (!Check(in, out, scratch_info, thread_info)) return ZOX_FAILED;
+  if (!check_upscale_params(in, out, scratch_info, thread_info)) return ZOX_FAILED;
   Upscale(in, {out}, nullptr);
   return ZOX_OK;
 }
@@ -200,7 +199,9 @@ int32_t image_plane_upscale_bilinear_dual(const image_plane_desc_t* in_desc, con
   const Picture in = {in_desc, in_layout};
   Picture first = {a_desc, a_layout}, second = {b_desc, b_layout};
   if (in_layout && a_layout && b_layout && b_layout->num_planes > a_layout->num_planes) std::swap(first, second);
-  if (!Check(in, first, scratch_info, thread_info) || !Check(in, second, scratch_info, thread_info)) return ZOX_FAILED;
+  for (const Picture& out : {first, second}) {
+    if (!check_upscale_params(in, out, scratch_info, thread_info)) return ZOX_FAILED;
+  }
   if (IsEmpty(*in_desc)) return ZOX_OK;
   if (!CheckGroupReady(kThreadedStep, thread_info)) return ZOX_FAILED;
 
@@ -222,7 +223,9 @@ int32_t image_plane_upscale_bilinear_dual_ref(const image_plane_desc_t* in_desc,
                                               const image_plane_scratch_info_t* scratch_info,
                                               const image_plane_thread_info_t* thread_info) {
   const Picture in = {in_desc, in_layout}, a = {a_desc, a_layout}, b = {b_desc, b_layout};
-  if (!Check(in, a, scratch_info, thread_info) || !Check(in, b, scratch_info, thread_info)) return ZOX_FAILED;
+  for (const Picture& out : {a, b}) {
+    if (!check_upscale_params(in, out, scratch_info, thread_info)) return ZOX_FAILED;
+  }
   for (const Picture& out : {a, b}) Upscale(in, {out}, nullptr);
   return ZOX_OK;
 }
