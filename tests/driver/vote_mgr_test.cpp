@@ -168,6 +168,19 @@ TEST_F(Votes, TheLimitFollowsTheRates) {
   EXPECT_THAT(seen.TakeNames(), testing::StartsWith("dcvs apptype zimb pumo brel frc mvr "));
 }
 
+TEST_F(Votes, AFrameOverTheLimitGetsTheBypassVoteWhichLeavesMvrIdle) {
+  for (const uint32_t width : {1280, 1920}) {
+    zod_driver_usecase_params_t upscale = TableUsecase(width, 1080, 30, IMAGE_FMT_NV12_BREL);
+    upscale.out_width = 2 * width;
+    upscale.out_height = 2160;
+    upscale.latency_mode = upscale.force_gme_disable = 1;
+    Set(upscale);
+    ASSERT_EQ(votes.UpdateUsecaseVote(FixedRate(0)), ZOX_OK);
+    EXPECT_EQ(votes.IsVoteLimitExceeded(), width == 1920);
+    EXPECT_EQ(seen.Take().find("mvr{296000000, 0, ") != std::string::npos, width == 1920);
+  }
+}
+
 TEST_F(Votes, RatesThatLeaveTheTableFailOneUpdateOnly) {
   zod_driver_usecase_params_t usecase = TableUsecase(3840, 2160, 30, IMAGE_FMT_NV12_BREL);
   usecase.latency_mode = usecase.force_gme_disable = 1;
@@ -188,6 +201,17 @@ TEST_F(Votes, OnlyMvrTakesAFieldOfZeroAndLargeValuesSaturate) {
   EXPECT_EQ(log.Count("CheckVoteParams: Invalid vote params mcps: 0.000000, mcps_per_thread: 250.000000"), 3u);
   EXPECT_EQ(SetMvrVote(modules.mvr(), idle), ZOX_OK);
   EXPECT_EQ(seen.Take(), "mvr{250000000, 0, 4294967295} ");
+}
+
+TEST_F(Votes, AMissingModuleIsRefusedByName) {
+  EXPECT_EQ(SetZimbVote(nullptr, {}), ZOX_FAILED);
+  EXPECT_EQ(SetBreldmaVote(nullptr, {}), ZOX_FAILED);
+  EXPECT_EQ(SetFintVote(nullptr, {}), ZOX_FAILED);
+  EXPECT_EQ(SetMvrVote(nullptr, {}), ZOX_FAILED);
+  EXPECT_THAT(log.Texts(),
+              ElementsAre("SetZimbVote: Null vote context provided\n", "SetZimbVote: Failed to set Zimb vote\n",
+                          "SetBreldmaVote: Null breldma module provided\n", "SetFintVote: Null fint module provided\n",
+                          "SetMvrVote: Null mvr module provided\n"));
 }
 
 TEST(PowerRequests, HaveExactlyTheseBytes) {

@@ -65,6 +65,7 @@ TEST(Upscale, WholePicturesDoNotDependOnTheThreads) {
   for (const auto& c : kCases) {
     const image_plane_thread_info_t threads = {group.get(), c.threads};
     EXPECT_EQ(Upscaled(luma[c.bytes - 1], c.num, c.denom, &threads).Digest(), c.digest);
+    EXPECT_EQ(group.get()->num_active, c.threads == 1 ? 0 : std::min(c.threads, 3u)) << "workers that took a band";
   }
 }
 
