@@ -60,7 +60,10 @@ Status OpenSession(const Options& options, FrameRate in, FrameRate out, const Ho
   session.AddParam(KOLO_KEY_PIPELINE, options.pipeline);
   session.AddParam(KOLO_KEY_FRAME_RATE_HINT, std::max(std::lround(in.PerSecond()), 1L));
   if (NeedsForcedHalfRes(port)) session.AddParam(KOLO_KEY_FORCE_HALF_RES, 1);
+  session.AddParam(KOLO_KEY_FULL_SEARCH_ME, options.full_search);
+  session.fallbacks = options.fallbacks;
   session.controls = ControlsFor(in.PerSecond(), out.PerSecond());
+  session.controls.smart_fb_level = options.smart_fallback;
   if (session.Start() == KOLO_OK && session.Open(port) == KOLO_OK) return {};
   return LibraryFailure("does not serve this clip");
 }

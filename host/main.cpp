@@ -14,6 +14,11 @@ namespace {
 
 constexpr int kExitUsage = 2;
 
+uint32_t LogMask(const host::Options& options) {
+  if (options.trace) return ZOX_LOG_DEFAULT_MASK | ZOX_LOG_MEDIUM;
+  return options.verbose ? ZOX_LOG_DEFAULT_MASK : ZOX_LOG_FATAL;
+}
+
 int Run(const std::vector<std::string>& arguments) {
   host::Options options;
   if (const host::Status status = host::ParseOptions(arguments, options); !status.ok()) {
@@ -25,7 +30,7 @@ int Run(const std::vector<std::string>& arguments) {
     return EXIT_SUCCESS;
   }
 
-  kolo_svc_set_logflag_zod(options.verbose ? ZOX_LOG_DEFAULT_MASK : ZOX_LOG_FATAL);
+  kolo_svc_set_logflag_zod(LogMask(options));
   host::Tally tally;
   if (const host::Status status = host::ConvertClip(options, tally); !status.ok()) {
     std::fprintf(stderr, "zod_host: %s\n", status.message.c_str());

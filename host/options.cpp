@@ -10,11 +10,16 @@ const char kUsage[] = R"(Usage: zod_host [OPTION]... IN OUT
 Changes the frame rate of an 8-bit 4:2:0 Y4M clip of up to 3840x2160, drawing the new frames by
 motion compensation. IN and OUT are files, or - for standard input and output.
 
-  --rate RATE       frames/s of the output: 60, 59.94, 60000/1001 (default: twice the input's)
-  --picture N FILE  also write output frame N, counted from 0, as a PNG picture; may be repeated
-  --pipeline NAME   sequential (default) or parallel
-  --verbose         show the library's messages
-  --help            show this text
+  --rate RATE               frames/s of the output: 60, 59.94, 60000/1001 (default: twice the input's)
+  --fallbacks WHERE         where frames are repeated or blended instead of drawn: at cuts (default),
+                            at all places that the library's presets doubt, or at none
+  --smart-fallback PERCENT  how readily frames are repeated where little moves (default: 0, never)
+  --full-search             search for motion in software instead of by the optical flow
+  --pipeline NAME           sequential (default) or parallel
+  --picture N FILE          also write output frame N, counted from 0, as a PNG picture; may be repeated
+  --verbose                 show the library's messages
+  --trace                   show them, and each call's controls and clock votes too
+  --help                    show this text
 )";
 
 namespace {
@@ -33,12 +38,36 @@ Status AddPicture(const std::string* values, Options& options) {
   return {};
 }
 
-Status SetPipeline(const std::string* values, Options& options) {
-  const std::string& name = values[0];
-  if (name != "sequential" && name != "parallel")
-    return Failure("the pipeline is sequential or parallel, not '", name, "'");
-  options.pipeline = name == "parallel" ? KOLO_PIPELINE_PARALLEL : KOLO_PIPELINE_SEQUENTIAL;
+Status SetSmartFallback(const std::string* values, Options& options) {
+  const std::optional<uint32_t> percent = ParseNumber(values[0]);
+  if (!percent || *percent > 100) return Failure("'", values[0], "' is no percentage from 0 to 100");
+  options.smart_fallback = static_cast<uint16_t>(*percent);
   return {};
+}
+
+template <typename Value>
+struct Choice {
+  const char* word;
+  Value value;
+};
+
+constexpr Choice<Fallbacks> kFallbacks[] = {
+    {"cuts", Fallbacks::kCuts}, {"all", Fallbacks::kAll}, {"none", Fallbacks::kNone}};
+constexpr Choice<HostPipeline> kPipelines[] = {{"sequential", KOLO_PIPELINE_SEQUENTIAL},
+                                               {"parallel", KOLO_PIPELINE_PARALLEL}};
+
+template <auto field, const auto& choices>
+Status SetChoice(const std::string* values, Options& options) {
+  std::string words;
+  for (const auto& choice : choices) {
+    if (values[0] == choice.word) {
+      options.*field = choice.value;
+      return {};
+    }
+    if (!words.empty()) words += &choice == std::end(choices) - 1 ? " or " : ", ";
+    words += choice.word;
+  }
+  return Failure("choose ", words, ", not '", values[0], "'");
 }
 
 template <bool Options::*flag>
@@ -55,9 +84,13 @@ struct OptionRow {
 
 constexpr OptionRow kOptions[] = {
     {"--rate", 1, SetRate},
+    {"--fallbacks", 1, SetChoice<&Options::fallbacks, kFallbacks>},
+    {"--smart-fallback", 1, SetSmartFallback},
+    {"--full-search", 0, SetFlag<&Options::full_search>},
+    {"--pipeline", 1, SetChoice<&Options::pipeline, kPipelines>},
     {"--picture", 2, AddPicture},
-    {"--pipeline", 1, SetPipeline},
     {"--verbose", 0, SetFlag<&Options::verbose>},
+    {"--trace", 0, SetFlag<&Options::trace>},
     {"--help", 0, SetFlag<&Options::help>},
 };
 
@@ -81,7 +114,9 @@ Status ParseOptions(const std::vector<std::string>& arguments, Options& options)
     const OptionRow* option = FindOption(argument);
     if (option == nullptr) return Failure("there is no option ", argument);
     if (arguments.size() - next < option->num_values) return Failure("a value is missing after ", argument);
-    if (Status status = option->apply(arguments.data() + next, options); !status.ok()) return status;
+    if (Status status = option->apply(arguments.data() + next, options); !status.ok()) {
+      return Failure(argument, ": ", status.message);
+    }
     next += option->num_values;
   }
   if (options.help) return {};

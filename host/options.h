@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/frame_rate.h"
+#include "host/session.h"
 #include "host/status.h"
 #include "kolo_svc.h"
 
@@ -21,9 +22,13 @@ struct Options {
   std::string input;
   std::string output;
   std::optional<FrameRate> rate;  // nothing: twice the input's
+  Fallbacks fallbacks = Fallbacks::kCuts;
+  uint16_t smart_fallback = 0;  // percent
+  bool full_search = false;
   HostPipeline pipeline = KOLO_PIPELINE_SEQUENTIAL;
   std::vector<PictureRequest> pictures;
   bool verbose = false;
+  bool trace = false;
   bool help = false;  // then nothing else counts
 };
 

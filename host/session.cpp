@@ -12,6 +12,26 @@ namespace {
 constexpr uint32_t kStrideAlign = 256;
 constexpr uint32_t kScanlineAlign = 32;
 
+// The engine tries the vectors on the frames itself and blends only where none fits, so most of the library's
+// fallback rules spoil what it had drawn well. kCuts disarms them. The price: a cut between two dark scenes is
+// drawn as a faint blend. The comments say what the presets cost.
+constexpr struct {
+  Fallbacks choice;
+  const char* name;
+  uint32_t value;
+} kFallbackTuning[] = {
+    {Fallbacks::kCuts, "FRCTUNE_PRJ_L1_NORM_OFFSET", 64},       // blends at occlusions: 0.5 dB
+    {Fallbacks::kCuts, "FRCTUNE_FBK_TOP4_THR", 65536},          // fades: 7 dB
+    {Fallbacks::kCuts, "FRCTUNE_FBK_OSR_LAST_BIN_THR", 65535},  // repeats in fast pans; the advised limit is too low
+    {Fallbacks::kCuts, "FRCTUNE_FBK_REL_TO_UNREL_RATIO", 2},    // false cuts in fades and on a first pair
+    {Fallbacks::kCuts, "FRCTUNE_FBK_LOW_SAD_THR", 512},         // the same
+    {Fallbacks::kCuts, "FRCTUNE_BLACK_BORDER_DETECT_EN", 0},    // credits: 3.6 dB, and real bars gain nothing
+    {Fallbacks::kNone, "FRCTUNE_EN_FB", 0},
+    {Fallbacks::kNone, "FRCTUNE_BLACK_BORDER_DETECT_EN", 0},
+};
+// The one rule of kCuts that is a key. Walking people: 2 dB, and repeats in fades.
+constexpr HostUsecaseParam kNoLocalFallback = {.key = KOLO_KEY_LOCAL_FB_STRENGTH, .value = 0};
+
 // The buffers of one process call, on loan from a clip for as long as this object lives.
 class CallBuffers {
  public:
@@ -87,6 +107,7 @@ Session::~Session() {
 
 uint32_t Session::Start() {
   if (const uint32_t status = kolo_svc_init_zod(&context_, /*secure=*/0)) return status;
+  if (const uint32_t status = ChooseFallbacks()) return status;
 
   const int32_t count = kolo_svc_get_scratch_bufs_req_zod(context_, params.data(), num_params());
   if (count <= 0) return KOLO_FAILED;
@@ -99,6 +120,15 @@ uint32_t Session::Start() {
     scratch_.push_back({.fd = i, .address = memory.data(), .size = memory.size()});
   }
   return kolo_svc_set_scratch_bufs_zod(context_, params.data(), num_params(), scratch_.data(), count);
+}
+
+uint32_t Session::ChooseFallbacks() {
+  if (fallbacks == Fallbacks::kCuts) params.insert(params.begin(), kNoLocalFallback);
+  for (const auto& row : kFallbackTuning) {
+    if (row.choice != fallbacks) continue;
+    if (const uint32_t status = Tune(row.name, row.value)) return status;
+  }
+  return KOLO_OK;
 }
 
 uint32_t Session::Tune(const char* name, uint32_t value) {

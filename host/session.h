@@ -45,6 +45,13 @@ uint32_t FrameBytes(const HostPortDesc& port);
 // The controls that give the best pictures at these rates, in frames/s.
 HostDynCtrls ControlsFor(double in_rate, double out_rate);
 
+// Where the library may blend or repeat frames instead of drawing them.
+enum class Fallbacks {
+  kCuts,  // at cuts and flashes only: the best pictures
+  kAll,   // wherever the library's presets say
+  kNone,
+};
+
 // Where a stream's frames come from and go to. Buffers come back in the order in which they were
 // taken, and at most kMaxFramesPerCall of each kind are out at a time.
 class FrameExchange {
@@ -72,6 +79,8 @@ class Session {
       {.key = KOLO_KEY_PIPELINE, .value = KOLO_PIPELINE_SEQUENTIAL},
       {.key = KOLO_KEY_SCALE_MODE_DISABLE, .value = 1},
   };
+  // Read by Start. What the caller adds to `params`, or tunes afterwards, counts over it.
+  Fallbacks fallbacks = Fallbacks::kCuts;
   // Read by every Step.
   HostDynCtrls controls = ControlsFor(30.0, 60.0);
 
@@ -100,6 +109,7 @@ class Session {
  private:
   enum class Stream { kNone, kRunning, kEnding };
 
+  uint32_t ChooseFallbacks();
   int32_t num_params() const { return static_cast<int32_t>(params.size()); }
 
   ZodServiceContext* context_ = nullptr;

@@ -136,6 +136,8 @@ TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
       {"", {"in", "out", "--picture", "-1", "a.png"}, "no frame number"},
       {"", {"in", "out", "--rate", "high"}, "no frame rate"},
       {"", {"in", "out", "--pipeline", "both"}, "sequential or parallel"},
+      {"", {"in", "out", "--fallbacks", "some"}, "--fallbacks: choose cuts, all or none, not 'some'"},
+      {"", {"in", "out", "--smart-fallback", "101"}, "no percentage"},
   };
   for (const auto& c : cases) {
     for (const char* path : {"in", "out"}) WriteFile(path, "YUV4MPEG2 " + c.clip);
