@@ -1,4 +1,4 @@
-// Whole numbers in headers and on the command line.
+// Whole numbers: read from headers and the command line, and rounded.
 #pragma once
 
 #include <charconv>
@@ -16,5 +16,7 @@ inline std::optional<uint32_t> ParseNumber(std::string_view text) {
   if (result.ec != std::errc() || result.ptr != end) return std::nullopt;
   return value;
 }
+
+constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
 
 }  // namespace host

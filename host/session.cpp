@@ -1,10 +1,12 @@
 #include "host/session.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstring>
 #include <new>
 
-#include "zox/memory/align.h"
+#include "host/numbers.h"
 
 namespace host {
 namespace {
@@ -65,14 +67,28 @@ class CallBuffers {
 
 }  // namespace
 
-PageBuffer::PageBuffer(uint32_t min_size)
-    : size_(zox::AlignUp(min_size, kKoloScratchAlign)),
-      bytes_(static_cast<uint8_t*>(std::aligned_alloc(kKoloScratchAlign, size_)), std::free) {
-  if (bytes_ == nullptr) throw std::bad_alloc();
+// Touching fresh memory in small pages would take most of a short conversion's time.
+PageBuffer::PageBuffer(uint32_t min_size) : bytes_(nullptr, Unmap{RoundUp(min_size, kKoloScratchAlign)}) {
+  constexpr size_t kHugePage = 2 << 20;
+  void* mapped = mmap(nullptr, size() + kHugePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (mapped == MAP_FAILED) throw std::bad_alloc();
+
+  const size_t before = -reinterpret_cast<uintptr_t>(mapped) % kHugePage;
+  bytes_.reset(static_cast<uint8_t*>(mapped) + before);
+  if (before > 0) munmap(mapped, before);
+  munmap(data() + size(), kHugePage - before);
+  madvise(data(), size(), MADV_HUGEPAGE);  // only advice: it may be refused
 }
 
+void PageBuffer::Unmap::operator()(uint8_t* bytes) const { munmap(bytes, size); }
+
 HostPortDesc Nv12Port(uint16_t width, uint16_t height) {
-  return {width, height, zox::AlignUp(width, kStrideAlign), zox::AlignUp(height, kScanlineAlign), KOLO_COLOR_NV12};
+  return {width, height, static_cast<uint16_t>(RoundUp(width, kStrideAlign)),
+          static_cast<uint16_t>(RoundUp(height, kScanlineAlign)), KOLO_COLOR_NV12};
+}
+
+HostPortDesc BrelPort(uint16_t width, uint16_t height, HostColorFormat format) {
+  return {.width = width, .height = height, .color_format = format};
 }
 
 uint32_t FrameBytes(const HostPortDesc& port) {
@@ -103,6 +119,14 @@ Session::~Session() {
   kolo_svc_close_zod(context_);
   kolo_svc_unset_scratch_bufs_zod(context_);
   kolo_svc_deinit_zod(context_);
+}
+
+void Session::AllowScaling() {
+  const auto disables_scaling = [](const HostUsecaseParam& param) { return param.key == KOLO_KEY_SCALE_MODE_DISABLE; };
+  params.erase(std::remove_if(params.begin(), params.end(), disables_scaling), params.end());
+  for (const HostUsecaseKey key : {KOLO_KEY_LATENCY, KOLO_KEY_FORCE_HALF_RES, KOLO_KEY_FORCE_GME_DISABLE}) {
+    AddParam(key, 1);
+  }
 }
 
 uint32_t Session::Start() {
@@ -147,8 +171,8 @@ uint32_t Session::Tune(const char* name, uint32_t value) {
   return kolo_svc_apply_tuning_params_frombuff_zod(context_, words.data(), words.size() * sizeof words[0]);
 }
 
-uint32_t Session::Open(const HostPortDesc& port) {
-  const uint32_t status = kolo_svc_open_zod(context_, 0, &port, &port, params.data(), num_params());
+uint32_t Session::Open(const HostPortDesc& in_port, const HostPortDesc& out_port) {
+  const uint32_t status = kolo_svc_open_zod(context_, 0, &in_port, &out_port, params.data(), num_params());
   if (status == KOLO_OK) stream_ = Stream::kNone;
   return status;
 }

@@ -11,7 +11,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -23,22 +22,28 @@ namespace host {
 // The most inputs, and the most outputs, that one process call can need.
 constexpr int kMaxFramesPerCall = 4;
 
-// Whole pages of memory, not cleared: what scratch has to be, and what frames best are.
+// Whole pages of fresh memory, huge ones where they fit: what scratch has to be, and what frames best are.
 class PageBuffer {
  public:
   explicit PageBuffer(uint32_t min_size);
 
   uint8_t* data() const { return bytes_.get(); }
-  uint32_t size() const { return size_; }
-  HostBufRef ref() const { return {data(), static_cast<int32_t>(size_)}; }
+  uint32_t size() const { return bytes_.get_deleter().size; }
+  HostBufRef ref() const { return {data(), static_cast<int32_t>(size())}; }
 
  private:
-  uint32_t size_;
-  std::unique_ptr<uint8_t, void (*)(void*)> bytes_;
+  struct Unmap {
+    uint32_t size;
+    void operator()(uint8_t* bytes) const;
+  };
+
+  std::unique_ptr<uint8_t, Unmap> bytes_;
 };
 
 // A port for an even size, laid out so that the engine writes straight into its frames.
 HostPortDesc Nv12Port(uint16_t width, uint16_t height);
+// A compressed port for an even size: scaling and 10 bits need one. Its rows are reached through brel_layout.h.
+HostPortDesc BrelPort(uint16_t width, uint16_t height, HostColorFormat format = KOLO_COLOR_NV12_BREL);
 // The bytes of a frame of any port.
 uint32_t FrameBytes(const HostPortDesc& port);
 
@@ -86,13 +91,15 @@ class Session {
 
   // Of two entries for one key the later counts.
   void AddParam(HostUsecaseKey key, int64_t value) { params.push_back({.key = key, .value = value}); }
+  // Sets the only keys under which the library opens ports of two sizes. Both must be BREL NV12.
+  void AllowScaling();
 
   // Makes the context and hands it scratch.
   uint32_t Start();
   // Gives all presets or strengths of the tuning parameter with this name the same value.
   uint32_t Tune(const char* name, uint32_t value);
-  // The same port serves for input and output.
-  uint32_t Open(const HostPortDesc& port);
+  uint32_t Open(const HostPortDesc& in_port, const HostPortDesc& out_port);
+  uint32_t Open(const HostPortDesc& port) { return Open(port, port); }
   uint32_t Close();
 
   // Converts a whole clip, or what is left of it.

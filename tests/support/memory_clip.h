@@ -6,36 +6,42 @@
 
 #include <vector>
 
+#include "host/port_planes.h"
 #include "host/session.h"
 #include "support/buffers.h"
 #include "support/pictures.h"
 
 namespace test {
 
-// A buffer for one frame of a port. Pictures go in and out only if the port is linear and has 8 bits.
+// A buffer for one frame of a port. Pictures go in and out only if the port has 8 bits.
 class PortFrame {
  public:
   explicit PortFrame(const HostPortDesc& port) : port_(port), memory_(host::FrameBytes(port)) {}
   PortFrame(const HostPortDesc& port, const Picture& picture) : PortFrame(port) {
-    picture.CopyTo(luma(), chroma(), port.stride);
+    picture.CopyTo(luma(), chroma(), planes().luma.stride);
+    planes().Finish();
   }
 
   HostBufRef ref() const { return {memory_.data(), static_cast<int32_t>(memory_.size())}; }
-  uint8_t* luma() const { return memory_.data(); }
-  uint8_t* chroma() const { return luma() + size_t{port_.stride} * port_.scanlines; }
-  Picture picture() const { return Picture::From(luma(), chroma(), port_.stride, port_.width, port_.height); }
+  uint8_t* luma() const { return planes().luma.data; }
+  uint8_t* chroma() const { return planes().chroma.data; }
+  Picture picture() const { return Picture::From(luma(), chroma(), planes().luma.stride, port_.width, port_.height); }
 
  private:
+  host::PortPlanes planes() const { return {port_, memory_.data()}; }
+
   HostPortDesc port_;
   Buffer memory_;
 };
 
 class MemoryClip : public host::FrameExchange {
  public:
-  MemoryClip(const HostPortDesc& port, const std::vector<Picture>& pictures) : length(pictures.size()) {
-    for (const Picture& picture : pictures) inputs_.emplace_back(port, picture);
-    for (int i = 0; i < host::kMaxFramesPerCall; ++i) out_frames_.emplace_back(port);
+  MemoryClip(const HostPortDesc& in_port, const HostPortDesc& out_port, const std::vector<Picture>& pictures)
+      : length(pictures.size()) {
+    for (const Picture& picture : pictures) inputs_.emplace_back(in_port, picture);
+    for (int i = 0; i < host::kMaxFramesPerCall; ++i) out_frames_.emplace_back(out_port);
   }
+  MemoryClip(const HostPortDesc& port, const std::vector<Picture>& pictures) : MemoryClip(port, port, pictures) {}
 
   std::optional<HostBufRef> TakeInput() override {
     if (position == length) return std::nullopt;
