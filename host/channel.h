@@ -41,4 +41,15 @@ class Channel {
   bool closed_ = false;
 };
 
+// Closes a channel at the end of a scope, so that its receiver does not wait for ever after a failure.
+template <typename T>
+class Closer {
+ public:
+  explicit Closer(Channel<T>& channel) : channel_(channel) {}
+  ~Closer() { channel_.Close(); }
+
+ private:
+  Channel<T>& channel_;
+};
+
 }  // namespace host

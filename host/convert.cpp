@@ -1,12 +1,11 @@
 #include "host/convert.h"
 
-#include <sys/stat.h>
-
-#include <cmath>
-#include <thread>
+#include <algorithm>
+#include <future>
 
 #include "host/channel.h"
 #include "host/frame_layout.h"
+#include "host/plan.h"
 #include "host/png.h"
 #include "host/session.h"
 #include "host/y4m.h"
@@ -14,61 +13,24 @@
 namespace host {
 namespace {
 
-// ---- Before the first frame ----
+// Nothing that is written may take the place of the input, or of something else that is written.
+Status CheckPaths(const Options& options, const File& input) {
+  std::vector<std::string> outputs = {options.output};
+  for (const PictureRequest& picture : options.pictures) outputs.push_back(picture.path);
 
-// The library's limits.
-constexpr double kMinRate = 0.1;
-constexpr double kMaxRate = 1000.0;
-constexpr uint64_t kMaxRateFactor = 16;
-
-Status ChooseOutputRate(FrameRate in, std::optional<FrameRate> wanted, FrameRate& out) {
-  const auto in_range = [](FrameRate rate) { return rate.PerSecond() >= kMinRate && rate.PerSecond() <= kMaxRate; };
-  const auto out_of_range = [](const char* which, FrameRate rate) {
-    return Failure("the ", which, " rate of ", rate.PerSecond(), " frames/s is not between ", kMinRate, " and ",
-                   kMaxRate);
-  };
-  if (!in_range(in)) return out_of_range("input", in);
-  if (!wanted) wanted = MakeFrameRate(uint64_t{2} * in.frames, in.seconds);
-  if (!wanted) return Failure("twice the input rate does not fit a Y4M header; give --rate");
-  if (!in_range(*wanted)) return out_of_range("output", *wanted);
-  if (wanted->PerSecond() > kMaxRateFactor * in.PerSecond()) {
-    return Failure("the output rate of ", wanted->PerSecond(), " frames/s is more than ", kMaxRateFactor,
-                   " times the input's ", in.PerSecond());
+  for (auto path = outputs.begin(); path != outputs.end(); ++path) {
+    if (WritesInto(*path, input)) {
+      return Failure(*path == kStandardStream ? "standard output" : *path,
+                     " is the input; choose another name to write to");
+    }
+    if (std::any_of(outputs.begin(), path, [&](const std::string& other) { return WritesInto(*path, other); })) {
+      return Failure(*path, " would be written twice; a picture needs a file of its own");
+    }
   }
-  out = *wanted;
   return {};
 }
 
-// Writing to `path` would destroy the input while it is being read.
-Status CheckIsNotInput(const std::string& path, const File& input) {
-  struct stat in, out;
-  const bool same = path != kStandardStream && fstat(fileno(input.stream()), &in) == 0 && S_ISREG(in.st_mode) &&
-                    stat(path.c_str(), &out) == 0 && in.st_dev == out.st_dev && in.st_ino == out.st_ino;
-  return same ? Failure(path, " is the input; choose another name to write to") : Status{};
-}
-
-Status CheckPaths(const Options& options, const File& input) {
-  for (const PictureRequest& picture : options.pictures) {
-    if (Status status = CheckIsNotInput(picture.path, input); !status.ok()) return status;
-  }
-  return CheckIsNotInput(options.output, input);
-}
-
 Status LibraryFailure(const std::string& what) { return Failure("the library ", what, "; --verbose shows why"); }
-
-Status OpenSession(const Options& options, FrameRate in, FrameRate out, const HostPortDesc& port, Session& session) {
-  session.AddParam(KOLO_KEY_PIPELINE, options.pipeline);
-  session.AddParam(KOLO_KEY_FRAME_RATE_HINT, std::max(std::lround(in.PerSecond()), 1L));
-  if (NeedsForcedHalfRes(port)) session.AddParam(KOLO_KEY_FORCE_HALF_RES, 1);
-  session.AddParam(KOLO_KEY_FULL_SEARCH_ME, options.full_search);
-  session.fallbacks = options.fallbacks;
-  session.controls = ControlsFor(in.PerSecond(), out.PerSecond());
-  session.controls.smart_fb_level = options.smart_fallback;
-  if (session.Start() == KOLO_OK && session.Open(port) == KOLO_OK) return {};
-  return LibraryFailure("does not serve this clip");
-}
-
-// ---- The frames ----
 
 // A reading and a writing thread around the session's. A few buffers go round between them:
 //
@@ -76,37 +38,33 @@ Status OpenSession(const Options& options, FrameRate in, FrameRate out, const Ho
 //   writer -> empty_outputs_ -> session -> filled_outputs_ -> writer
 class ClipExchange : public FrameExchange {
  public:
-  ClipExchange(Y4mReader& reader, Y4mWriter& writer, const HostPortDesc& port,
-               const std::vector<PictureRequest>& pictures, Tally& tally)
+  ClipExchange(Y4mReader& reader, Y4mWriter& writer, const Plan& plan, const std::vector<PictureRequest>& pictures,
+               Tally& tally)
       : reader_(reader),
         writer_(writer),
-        port_(port),
+        plan_(plan),
         pictures_(pictures),
         tally_(tally),
-        in_frame_(reader.header().width, reader.header().height),
-        out_frame_(in_frame_) {
+        in_frame_(plan.in.width, plan.in.height, plan.in.Bits()),
+        out_frame_(plan.out.width, plan.out.height, plan.out.Bits()) {
     for (int i = 0; i < kBuffersEachWay; ++i) {
-      empty_inputs_.Send(memory_.emplace_back(FrameBytes(port)).ref());
-      empty_outputs_.Send(memory_.emplace_back(FrameBytes(port)).ref());
+      empty_inputs_.Send(memory_.emplace_back(FrameBytes(plan.in_port)).ref());
+      empty_outputs_.Send(memory_.emplace_back(FrameBytes(plan.out_port)).ref());
     }
   }
 
   Status Run(Session& session) {
-    Status read_status;
-    Status write_status;
-    std::thread reading([&] {
-      read_status = ReadFrames();
-      filled_inputs_.Close();
-    });
-    std::thread writing([&] {
-      write_status = WriteFrames();
-      empty_outputs_.Close();
-    });
-    const uint32_t session_status = session.Run(*this);
-    empty_inputs_.Close();
-    filled_outputs_.Close();
-    reading.join();
-    writing.join();
+    std::future<Status> reading, writing;
+    uint32_t session_status;
+    {
+      const Closer no_more_reading(empty_inputs_);
+      const Closer no_more_writing(filled_outputs_);
+      reading = std::async(std::launch::async, &ClipExchange::ReadFrames, this);
+      writing = std::async(std::launch::async, &ClipExchange::WriteFrames, this);
+      session_status = session.Run(*this);
+    }
+    const Status read_status = reading.get();
+    const Status write_status = writing.get();
 
     if (!write_status.ok()) return write_status;
     if (session_status != KOLO_OK)
@@ -130,10 +88,13 @@ class ClipExchange : public FrameExchange {
   };
 
   Status ReadFrames() {
+    const Closer closer(filled_inputs_);
     while (const std::optional<HostBufRef> buffer = empty_inputs_.Receive()) {
       if (reader_.AtEnd()) break;
+      uint8_t* bytes = static_cast<uint8_t*>(buffer->address);
+      ShareLuma(bytes, plan_.in_port, in_frame_);
       if (Status status = reader_.Read(in_frame_); !status.ok()) return status;
-      PackFrame(in_frame_, port_, static_cast<uint8_t*>(buffer->address));
+      PackFrame(in_frame_, plan_.in_port, bytes);
       filled_inputs_.Send(*buffer);
       ++tally_.frames_in;
     }
@@ -141,33 +102,32 @@ class ClipExchange : public FrameExchange {
   }
 
   Status WriteFrames() {
+    const Closer closer(empty_outputs_);
     Progress progress;
     while (const std::optional<Output> output = filled_outputs_.Receive()) {
-      const bool filled = output->flags & KOLO_FRAME_FILLED;
-      if (filled) UnpackFrame(static_cast<const uint8_t*>(output->buffer.address), port_, out_frame_);
+      if (output->flags & KOLO_FRAME_FILLED) {
+        if (Status status = WriteFrame(static_cast<uint8_t*>(output->buffer.address)); !status.ok()) return status;
+        ++(output->flags & KOLO_FRAME_INPUT_COPY ? tally_.copied : tally_.interpolated);
+        progress.Update(tally_);
+      }
       empty_outputs_.Send(output->buffer);
-      if (!filled) continue;
-
-      if (Status status = writer_.Write(out_frame_); !status.ok()) return status;
-      if (Status status = WritePictures(tally_.frames_out()); !status.ok()) return status;
-      ++(output->flags & KOLO_FRAME_INPUT_COPY ? tally_.copied : tally_.interpolated);
-      progress.Update(tally_);
-    }
-    return writer_.Close();
-  }
-
-  Status WritePictures(uint64_t frame_number) const {
-    for (const PictureRequest& picture : pictures_) {
-      if (picture.frame != frame_number) continue;
-      if (Status status = WritePng(picture.path, out_frame_, reader_.header().IsFullRange()); !status.ok())
-        return status;
     }
     return {};
   }
 
+  Status WriteFrame(uint8_t* bytes) {
+    ShareLuma(bytes, plan_.out_port, out_frame_);
+    UnpackFrame(bytes, plan_.out_port, out_frame_);
+    for (const PictureRequest& picture : pictures_) {
+      if (picture.frame != tally_.frames_out()) continue;
+      if (Status status = WritePng(picture.path, out_frame_, plan_.out.IsFullRange()); !status.ok()) return status;
+    }
+    return writer_.Write(out_frame_);
+  }
+
   Y4mReader& reader_;
   Y4mWriter& writer_;
-  const HostPortDesc port_;
+  const Plan& plan_;
   const std::vector<PictureRequest>& pictures_;
   Tally& tally_;  // `frames_in` is the reader's, the rest the writer's
   PlanarFrame in_frame_;
@@ -188,28 +148,36 @@ Status CheckPicturesWereWritten(const Options& options, const Tally& tally) {
   return {};
 }
 
+Status WriteClip(const Options& options, const Plan& plan, Y4mReader& reader, Session& session, Y4mWriter& writer,
+                 Tally& tally) {
+  if (Status status = writer.Open(options.output, plan.out); !status.ok()) return status;
+  tally = {.out_rate = plan.out.rate.PerSecond()};
+  if (Status status = ClipExchange(reader, writer, plan, options.pictures, tally).Run(session); !status.ok()) {
+    return status;
+  }
+  if (Status status = CheckPicturesWereWritten(options, tally); !status.ok()) return status;
+  return writer.Close();
+}
+
 }  // namespace
 
 Status ConvertClip(const Options& options, Tally& tally) {
   Y4mReader reader;
+  Plan plan;
   if (Status status = reader.Open(options.input); !status.ok()) return status;
-  const Y4mHeader& in = reader.header();
-  Y4mHeader out = in;
-  HostPortDesc port;
-  if (Status status = ChoosePort(in.width, in.height, port); !status.ok()) return status;
-  if (Status status = ChooseOutputRate(in.rate, options.rate, out.rate); !status.ok()) return status;
+  if (Status status = MakePlan(options, reader.header(), plan); !status.ok()) return status;
   if (Status status = CheckPaths(options, reader.file()); !status.ok()) return status;
   if (reader.AtEnd()) return Failure(reader.file().name(), ": it has no frames");
 
   Session session;
-  Y4mWriter writer;
-  if (Status status = OpenSession(options, in.rate, out.rate, port, session); !status.ok()) return status;
-  if (Status status = writer.Open(options.output, out); !status.ok()) return status;
+  SetUpSession(options, plan, session);
+  if (session.Start() != KOLO_OK || session.Open(plan.in_port, plan.out_port) != KOLO_OK) {
+    return LibraryFailure("does not serve this clip");
+  }
 
-  tally = {.out_rate = out.rate.PerSecond()};
-  ClipExchange exchange(reader, writer, port, options.pictures, tally);
-  if (Status status = exchange.Run(session); !status.ok()) return status;
-  return CheckPicturesWereWritten(options, tally);
+  Y4mWriter writer;
+  const Status status = WriteClip(options, plan, reader, session, writer, tally);
+  return status.ok() ? status : writer.file().Explain(status);
 }
 
 }  // namespace host

@@ -7,8 +7,8 @@
 
 namespace host {
 
-// What can be refused is refused before the output is touched. When the input breaks off, all
-// frames before the break are converted and written, and then the failure is reported.
+// A failure leaves an output file as it was. Into a pipe or a device, all frames before a break in the
+// input are converted and written, and then the failure is reported.
 Status ConvertClip(const Options& options, Tally& tally);
 
 }  // namespace host

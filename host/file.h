@@ -1,8 +1,9 @@
-// An open file or standard stream, with the name by which messages call it.
+// An open file or standard stream, with the name by which messages call it. It has no buffer: the
+// system moves a frame's rows straight between the file and where they lie.
 #pragma once
 
-#include <cstdio>
-#include <memory>
+#include <sys/uio.h>
+
 #include <string>
 
 #include "host/status.h"
@@ -14,32 +15,29 @@ inline const std::string kStandardStream = "-";
 
 class File {
  public:
-  Status OpenToRead(const std::string& path) { return Open(path, "rb", stdin, "standard input"); }
-  Status OpenToWrite(const std::string& path) { return Open(path, "wb", stdout, "standard output"); }
+  File() = default;
+  ~File();
+  File(const File&) = delete;
+  File& operator=(const File&) = delete;
 
-  Status Write(const void* bytes, size_t size) {
-    return std::fwrite(bytes, 1, size, stream()) == size ? Status{} : WriteFailure();
-  }
-  // Only this tells whether the last bytes were written.
-  Status Close() { return std::fclose(stream_.release()) == 0 ? Status{} : WriteFailure(); }
+  Status OpenToRead(const std::string& path);
+  // Takes over a descriptor; fails, by errno, for -1.
+  Status Adopt(int descriptor, const std::string& name);
 
-  std::FILE* stream() const { return stream_.get(); }
+  // Both use `pieces` up. Reading may come to the end of the file first: that is no failure.
+  Status Read(iovec* pieces, size_t count);
+  Status Write(iovec* pieces, size_t count);
+  bool ended() const { return ended_; }
+  // After writing: only this tells whether the last bytes arrived.
+  Status Close();
+
+  int descriptor() const { return descriptor_; }
   const std::string& name() const { return name_; }
 
  private:
-  struct Closer {
-    void operator()(std::FILE* stream) const { std::fclose(stream); }
-  };
-
-  Status Open(const std::string& path, const char* mode, std::FILE* standard_stream, const char* standard_name) {
-    name_ = path == kStandardStream ? standard_name : path;
-    stream_.reset(path == kStandardStream ? standard_stream : std::fopen(path.c_str(), mode));
-    return stream_ != nullptr ? Status{} : SystemFailure("cannot open ", name_);
-  }
-  Status WriteFailure() const { return SystemFailure("cannot write to ", name_); }
-
-  std::unique_ptr<std::FILE, Closer> stream_;
+  int descriptor_ = -1;
   std::string name_;
+  bool ended_ = false;
 };
 
 }  // namespace host

@@ -1,10 +1,10 @@
 #include "host/frame_layout.h"
 
 #include <algorithm>
-#include <cstring>
 
+#include "host/numbers.h"
+#include "host/port_planes.h"
 #include "host/session.h"
-#include "zox/memory/align.h"
 
 namespace host {
 namespace {
@@ -15,28 +15,72 @@ constexpr uint32_t kMaxLongSide = 3840;
 constexpr uint32_t kMaxShortSide = 2160;
 constexpr uint32_t kMaxFullResLongSide = 1920;
 constexpr uint32_t kMaxFullResShortSide = 1088;
-constexpr uint32_t kMaxFullResArea = 1920 * 1080;  // beyond it, at full resolution, frames are only repeated
 constexpr uint32_t kMinWidth = 250;
 constexpr uint32_t kMinHeight = 122;
+constexpr uint32_t kMaxFullResArea = 1920 * 1080;  // a larger port opens at full resolution, but gets only copies
+// And those of scaling.
+constexpr uint32_t kMaxSideToScale = 2432;
+constexpr uint32_t kMinScaledWidth = 512;
+constexpr uint32_t kMinScaledHeight = 320;
 
 bool FitsIn(uint32_t width, uint32_t height, uint32_t long_side, uint32_t short_side) {
   return std::max(width, height) <= long_side && std::min(width, height) <= short_side;
 }
 
-size_t LumaRowOffset(const HostPortDesc& port, uint32_t row) { return size_t{port.stride} * row; }
-size_t ChromaRowOffset(const HostPortDesc& port, uint32_t row) { return LumaRowOffset(port, port.scanlines + row); }
+// A port's rows hold a 10-bit sample at the top of a word.
+constexpr int kTenBitShift = 6;
+constexpr uint16_t kMaxTenBitSample = 1023;
 
-void InterleaveRow(const uint8_t* __restrict u, const uint8_t* __restrict v, uint8_t* __restrict uv, size_t count) {
+uint8_t ToPort(uint8_t sample) { return sample; }
+uint8_t ToClip(uint8_t sample) { return sample; }
+uint16_t ToPort(uint16_t sample) { return static_cast<uint16_t>(std::min(sample, kMaxTenBitSample) << kTenBitShift); }
+uint16_t ToClip(uint16_t sample) { return sample >> kTenBitShift; }
+
+template <typename Sample>
+void InterleaveRow(const Sample* __restrict u, const Sample* __restrict v, Sample* __restrict uv, size_t count) {
   for (size_t x = 0; x < count; ++x) {
-    uv[2 * x] = u[x];
-    uv[2 * x + 1] = v[x];
+    uv[2 * x] = ToPort(u[x]);
+    uv[2 * x + 1] = ToPort(v[x]);
   }
 }
 
-void SplitRow(const uint8_t* __restrict uv, uint8_t* __restrict u, uint8_t* __restrict v, size_t count) {
+template <typename Sample>
+void SplitRow(const Sample* __restrict uv, Sample* __restrict u, Sample* __restrict v, size_t count) {
   for (size_t x = 0; x < count; ++x) {
-    u[x] = uv[2 * x];
-    v[x] = uv[2 * x + 1];
+    u[x] = ToClip(uv[2 * x]);
+    v[x] = ToClip(uv[2 * x + 1]);
+  }
+}
+
+template <typename Sample>
+void Pack(const PlanarFrame& frame, const PortPlanes& planes) {
+  const auto samples = [](const uint8_t* row) { return reinterpret_cast<const Sample*>(row); };
+  const uint32_t width = frame.width();
+  for (uint32_t y = 0; y < planes.luma.height; ++y) {
+    const Sample* from = samples(frame.y_row(std::min(y, frame.height() - 1)));
+    Sample* row = reinterpret_cast<Sample*>(planes.luma.Row(y));
+    if (from != row) std::transform(from, from + width, row, [](Sample sample) { return ToPort(sample); });
+    if (width < planes.luma.width) std::fill(row + width, row + planes.luma.width, row[width - 1]);
+  }
+  for (uint32_t y = 0; y < planes.chroma.height; ++y) {
+    const uint32_t from = std::min(y, frame.chroma_height() - 1);
+    Sample* row = reinterpret_cast<Sample*>(planes.chroma.Row(y));
+    InterleaveRow(samples(frame.u_row(from)), samples(frame.v_row(from)), row, frame.chroma_width());
+    for (uint32_t x = 2 * frame.chroma_width(); x < planes.chroma.width; ++x) row[x] = row[x - 2];
+  }
+  planes.Finish();
+}
+
+template <typename Sample>
+void Unpack(const PortPlanes& planes, PlanarFrame& frame) {
+  const auto samples = [](uint8_t* row) { return reinterpret_cast<Sample*>(row); };
+  for (uint32_t y = 0; y < frame.height(); ++y) {
+    const Sample* row = samples(planes.luma.Row(y));
+    Sample* to = samples(frame.y_row(y));
+    if (to != row) std::transform(row, row + frame.width(), to, [](Sample sample) { return ToClip(sample); });
+  }
+  for (uint32_t y = 0; y < frame.chroma_height(); ++y) {
+    SplitRow(samples(planes.chroma.Row(y)), samples(frame.u_row(y)), samples(frame.v_row(y)), frame.chroma_width());
   }
 }
 
@@ -49,37 +93,53 @@ Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port) {
   }
   const uint32_t scale = FitsIn(width, height, kMaxFullResLongSide, kMaxFullResShortSide) ? 1 : 2;
   const auto extend = [&](uint32_t side, uint32_t min_side) {
-    return static_cast<uint16_t>(std::max(zox::AlignUp(side, 2), scale * min_side));
+    return static_cast<uint16_t>(std::max(RoundUp(side, 2), scale * min_side));
   };
   port = Nv12Port(extend(width, kMinWidth), extend(height, kMinHeight));
   return {};
 }
 
-bool NeedsForcedHalfRes(const HostPortDesc& port) {
+bool WantsHalfRes(const HostPortDesc& port) {
   return FitsIn(port.width, port.height, kMaxFullResLongSide, kMaxFullResShortSide) &&
          uint32_t{port.width} * port.height > kMaxFullResArea;
 }
 
-void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* nv12) {
-  for (uint32_t y = 0; y < port.height; ++y) {
-    uint8_t* row = nv12 + LumaRowOffset(port, y);
-    std::memcpy(row, frame.y_row(std::min(y, frame.height() - 1)), frame.width());
-    std::fill(row + frame.width(), row + port.width, row[frame.width() - 1]);
+Status ChooseScalingPorts(uint32_t width, uint32_t height, Scale scale, HostPortDesc& in_port, HostPortDesc& out_port) {
+  const auto too_large = [&](auto... limit) {
+    return Failure("frames of ", width, "x", height, " are too large to be enlarged; ", limit...);
+  };
+  if (std::max(width, height) > kMaxSideToScale) return too_large("the longest side is ", kMaxSideToScale);
+  if (!FitsIn(Scaled(width, scale), Scaled(height, scale), kMaxLongSide, kMaxShortSide)) {
+    return too_large("the most that can come out is ", kMaxLongSide, "x", kMaxShortSide, " or ", kMaxShortSide, "x",
+                     kMaxLongSide);
   }
-  for (uint32_t y = 0; y < port.height / 2u; ++y) {
-    uint8_t* row = nv12 + ChromaRowOffset(port, y);
-    const uint32_t from = std::min(y, frame.chroma_height() - 1);
-    InterleaveRow(frame.u_row(from), frame.v_row(from), row, frame.chroma_width());
-    for (uint32_t x = 2 * frame.chroma_width(); x < port.width; ++x) row[x] = row[x - 2];
-  }
+  const uint32_t step = scale == Scale::kTwo ? 2 : 4;  // so that both ports are even
+  const auto extend = [&](uint32_t side, uint32_t min_scaled_side) {
+    side = RoundUp(side, step);
+    while (Scaled(side, scale) < min_scaled_side) side += step;
+    return static_cast<uint16_t>(side);
+  };
+  in_port = BrelPort(extend(width, kMinScaledWidth), extend(height, kMinScaledHeight));
+  out_port = BrelPort(Scaled(in_port.width, scale), Scaled(in_port.height, scale));
+  return {};
 }
 
-void UnpackFrame(const uint8_t* nv12, const HostPortDesc& port, PlanarFrame& frame) {
-  for (uint32_t y = 0; y < frame.height(); ++y)
-    std::memcpy(frame.y_row(y), nv12 + LumaRowOffset(port, y), frame.width());
-  for (uint32_t y = 0; y < frame.chroma_height(); ++y) {
-    SplitRow(nv12 + ChromaRowOffset(port, y), frame.u_row(y), frame.v_row(y), frame.chroma_width());
-  }
+uint32_t MaxAreaForNewFrames(Scale scale, double in_rate) {
+  if (scale == Scale::kTwo) return in_rate <= 30 ? 1876598 : in_rate <= 45 ? 921600 : 518400;
+  return in_rate <= 45 ? 2979840 : 1458000;
+}
+
+void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* buffer) {
+  (frame.bits() == 8 ? Pack<uint8_t> : Pack<uint16_t>)(frame, PortPlanes(port, buffer));
+}
+
+void UnpackFrame(const uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame) {
+  (frame.bits() == 8 ? Unpack<uint8_t> : Unpack<uint16_t>)(PortPlanes(port, const_cast<uint8_t*>(buffer)), frame);
+}
+
+void ShareLuma(uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame) {
+  const brel::Plane luma = PortPlanes(port, buffer).luma;
+  if (frame.bits() == 8) frame.BorrowLuma(luma.data, luma.stride);
 }
 
 }  // namespace host

@@ -1,6 +1,6 @@
-// Between a clip's planar frames and the library's NV12 frames. The library takes only even sizes
-// from a minimum on: a frame is extended to that by repeating its last column and row, and cropped
-// again on the way back.
+// Between a clip's planar frames and the frames of the library's ports. The library takes only even
+// sizes from a minimum on: a frame is extended to that by repeating its last column and row, and
+// cropped again on the way back.
 #pragma once
 
 #include <cstdint>
@@ -11,13 +11,33 @@
 
 namespace host {
 
-// Chooses the port for frames of this size; fails for a size that is too large.
-Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port);
-// Frames of this port are drawn only with KOLO_KEY_FORCE_HALF_RES.
-bool NeedsForcedHalfRes(const HostPortDesc& port);
+// ---- Frames that keep their size ----
 
-// `port` was chosen for the frame's size.
-void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* nv12);
-void UnpackFrame(const uint8_t* nv12, const HostPortDesc& port, PlanarFrame& frame);
+// Chooses the port for 8-bit frames of this size; fails for a size that is too large. 10 bits need a
+// KOLO_COLOR_P010_BREL port of the same size.
+Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port);
+// Whether to set KOLO_KEY_FORCE_HALF_RES for such a port.
+bool WantsHalfRes(const HostPortDesc& port);
+
+// ---- Frames that are enlarged; 8 bits only ----
+
+// The factor, in halves.
+enum class Scale : uint32_t { kNone = 2, kOneAndAHalf = 3, kTwo = 4 };
+
+// Rounded up.
+constexpr uint32_t Scaled(uint32_t side, Scale scale) { return (side * static_cast<uint32_t>(scale) + 1) / 2; }
+
+// Fails for a size that is too large.
+Status ChooseScalingPorts(uint32_t width, uint32_t height, Scale scale, HostPortDesc& in_port, HostPortDesc& out_port);
+// The most pixels of an input port between whose frames the library draws while it enlarges. Beyond that it
+// repeats frames, and no flag tells.
+uint32_t MaxAreaForNewFrames(Scale scale, double in_rate);
+
+// ---- Packing. `port` was chosen for the frame's size and bits. ----
+
+void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* buffer);
+void UnpackFrame(const uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame);
+// Lets `frame` borrow the buffer's luma rows, if they are alike. Those two then have no luma to copy.
+void ShareLuma(uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame);
 
 }  // namespace host

@@ -7,6 +7,7 @@
 
 #include "host/convert.h"
 #include "host/options.h"
+#include "host/output_file.h"
 #include "kolo_svc.h"
 #include "zox/log.h"
 
@@ -43,11 +44,15 @@ int Run(const std::vector<std::string>& arguments) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is then a failed write, with a message
+  // A closed pipe, or a file beyond the user's limit, is then a failed write with a message.
+  for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
   try {
+    host::OutputFile::RemovePartsOnSignals("zod_host: ");
     return Run({argv + 1, argv + argc});
   } catch (const std::bad_alloc&) {
     std::fputs("zod_host: out of memory\n", stderr);
-    return EXIT_FAILURE;
+  } catch (const std::exception& error) {  // such as a thread that cannot be started
+    std::fprintf(stderr, "zod_host: %s\n", error.what());
   }
+  return EXIT_FAILURE;
 }

@@ -7,10 +7,13 @@ namespace host {
 
 const char kUsage[] = R"(Usage: zod_host [OPTION]... IN OUT
 
-Changes the frame rate of an 8-bit 4:2:0 Y4M clip of up to 3840x2160, drawing the new frames by
-motion compensation. IN and OUT are files, or - for standard input and output.
+Changes the frame rate of a Y4M clip, drawing the new frames by motion compensation. The clip is
+progressive 4:2:0 of 8 or 10 bits, up to 3840x2160. IN and OUT are files, or - for standard input and
+output. A file appears only when all went well.
 
   --rate RATE               frames/s of the output: 60, 59.94, 60000/1001 (default: twice the input's)
+  --scale FACTOR            enlarge an 8-bit clip by 2 or 1.5, to 3840x2160 at most, and keep its rate;
+                            with --rate, draw new frames too, if the clip is not too large for both
   --fallbacks WHERE         where frames are repeated or blended instead of drawn: at cuts (default),
                             at all places that the library's presets doubt, or at none
   --smart-fallback PERCENT  how readily frames are repeated where little moves (default: 0, never)
@@ -51,6 +54,7 @@ struct Choice {
   Value value;
 };
 
+constexpr Choice<Scale> kScales[] = {{"2", Scale::kTwo}, {"1.5", Scale::kOneAndAHalf}};
 constexpr Choice<Fallbacks> kFallbacks[] = {
     {"cuts", Fallbacks::kCuts}, {"all", Fallbacks::kAll}, {"none", Fallbacks::kNone}};
 constexpr Choice<HostPipeline> kPipelines[] = {{"sequential", KOLO_PIPELINE_SEQUENTIAL},
@@ -84,6 +88,7 @@ struct OptionRow {
 
 constexpr OptionRow kOptions[] = {
     {"--rate", 1, SetRate},
+    {"--scale", 1, SetChoice<&Options::scale, kScales>},
     {"--fallbacks", 1, SetChoice<&Options::fallbacks, kFallbacks>},
     {"--smart-fallback", 1, SetSmartFallback},
     {"--full-search", 0, SetFlag<&Options::full_search>},

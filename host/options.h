@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "host/frame_layout.h"
 #include "host/frame_rate.h"
 #include "host/session.h"
 #include "host/status.h"
@@ -21,7 +22,8 @@ struct PictureRequest {
 struct Options {
   std::string input;
   std::string output;
-  std::optional<FrameRate> rate;  // nothing: twice the input's
+  std::optional<FrameRate> rate;  // nothing: twice the input's; with a scale, the input's
+  Scale scale = Scale::kNone;
   Fallbacks fallbacks = Fallbacks::kCuts;
   uint16_t smart_fallback = 0;  // percent
   bool full_search = false;

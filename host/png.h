@@ -1,4 +1,4 @@
-// Writes a frame as a PNG picture, to be looked at. The file is not compressed.
+// Writes a frame as a PNG picture, to be looked at. It has 8 bits, whatever the frame has.
 #pragma once
 
 #include <string>

@@ -1,10 +1,9 @@
 #include "host/y4m.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cctype>
 #include <sstream>
+#include <utility>
 
 #include "host/numbers.h"
 
@@ -12,19 +11,35 @@ namespace host {
 namespace {
 
 constexpr std::string_view kSignature = "YUV4MPEG2";
-constexpr std::string_view kFrameMark = "FRAME";
+constexpr std::string_view kFrameLine = "FRAME\n";
 constexpr size_t kMaxLineLength = 4096;
 
-// They differ only in where the chroma samples sit.
-constexpr std::string_view kColorFields[] = {"C420", "C420jpeg", "C420mpeg2", "C420paldv"};
+// Those of 8 bits differ only in where the chroma samples sit.
+constexpr std::string_view kTenBitField = "C420p10";
+constexpr std::string_view kColorFields[] = {"C420", "C420jpeg", "C420mpeg2", "C420paldv", kTenBitField};
+constexpr std::string_view kInterlacedFields[] = {"It", "Ib", "Im"};
 
-// A pipe holds 64 KiB by default: a small part of one frame. Anything but a pipe refuses, harmlessly.
-void WidenPipe(const File& file) {
-  constexpr int kPipeBytes = 1 << 20;
-  fcntl(fileno(file.stream()), F_SETPIPE_SZ, kPipeBytes);
+template <typename Fields>
+bool Contains(const Fields& fields, std::string_view field) {
+  return std::find(std::begin(fields), std::end(fields), field) != std::end(fields);
 }
 
-std::string_view FirstWord(std::string_view line) { return line.substr(0, line.find(' ')); }
+std::string_view FirstWord(std::string_view line) { return line.substr(0, line.find_first_of(" \n")); }
+
+bool IsWhole(const std::string& line) { return !line.empty() && line.back() == '\n'; }
+
+// Adds where the frame's samples lie, in the order of the file.
+void AddPieces(const PlanarFrame& frame, std::vector<iovec>& pieces) {
+  const auto add = [&](const uint8_t* bytes, size_t size) {
+    if (!pieces.empty() && static_cast<uint8_t*>(pieces.back().iov_base) + pieces.back().iov_len == bytes) {
+      pieces.back().iov_len += size;
+    } else {
+      pieces.push_back({const_cast<uint8_t*>(bytes), size});
+    }
+  };
+  for (uint32_t y = 0; y < frame.height(); ++y) add(frame.y_row(y), frame.luma_row_bytes());
+  add(frame.u_row(0), 2 * frame.chroma_size());
+}
 
 // The start of a field, fit to be shown on a terminal.
 std::string Printable(const std::string& field) {
@@ -36,10 +51,10 @@ std::string Printable(const std::string& field) {
 }
 
 Status CheckOtherField(const std::string& field) {
-  if (field[0] == 'C' && std::find(std::begin(kColorFields), std::end(kColorFields), field) == std::end(kColorFields)) {
-    return Failure("its colour format is ", Printable(field), "; only 8-bit 4:2:0 (yuv420p) is taken");
+  if (field[0] == 'C' && !Contains(kColorFields, field)) {
+    return Failure("its colour format is ", Printable(field), "; only 4:2:0 of 8 or 10 bits is taken");
   }
-  if (field == "Im") return Failure("it mixes interlaced and progressive frames; deinterlace it first");
+  if (Contains(kInterlacedFields, field)) return Failure("it has interlaced frames; deinterlace it first");
   return {};
 }
 
@@ -67,57 +82,59 @@ Status ParseFields(const std::string& line, Y4mHeader& header) {
 
 }  // namespace
 
-bool Y4mHeader::IsFullRange() const {
-  return std::find(other_fields.begin(), other_fields.end(), "XCOLORRANGE=FULL") != other_fields.end();
-}
+uint32_t Y4mHeader::Bits() const { return Contains(other_fields, kTenBitField) ? 10 : 8; }
+
+bool Y4mHeader::IsFullRange() const { return Contains(other_fields, "XCOLORRANGE=FULL"); }
 
 Status Y4mReader::Open(const std::string& path) {
-  if (Status status = file_.OpenToRead(path); !status.ok()) return status;
-  WidenPipe(file_);
-  if (AtEnd()) return ReadFailure("it is empty");
-
   std::string line;
-  const bool whole_line = ReadLine(line);
-  if (FirstWord(line) != kSignature) return ReadFailure("it is no Y4M clip; only 8-bit 4:2:0 Y4M is taken");
-  if (!whole_line) return ReadFailure("its header has no end");
-  if (Status status = ParseFields(line, header_); !status.ok()) return ReadFailure(status.message);
+  if (Status status = file_.OpenToRead(path); !status.ok()) return status;
+  if (Status status = ReadLine(line); !status.ok()) return status;
+  if (line.empty()) return Refusal("it is empty");
+  if (FirstWord(line) != kSignature) return Refusal("it is no Y4M clip; ./run converts other videos");
+  if (!IsWhole(line)) return Refusal("its header has no end");
+  if (Status status = ParseFields(line, header_); !status.ok()) return Refusal(status.message);
   return {};
 }
 
 bool Y4mReader::AtEnd() {
-  // An error is not the end: the next read reports it.
-  return std::ungetc(std::getc(file_.stream()), file_.stream()) == EOF && !std::ferror(file_.stream());
+  if (next_) return false;
+  char byte;
+  iovec piece = {&byte, 1};
+  // An error is not the end: the next read meets it again.
+  if (file_.Read(&piece, 1).ok() && !file_.ended()) next_ = byte;
+  return file_.ended();
 }
 
 Status Y4mReader::Read(PlanarFrame& frame) {
+  const auto refusal = [&](const char* problem) { return Refusal("frame " + std::to_string(frames_read_) + problem); };
   std::string line;
-  const bool marked = ReadLine(line) && FirstWord(line) == kFrameMark;
-  if (marked && std::fread(frame.data(), 1, frame.size(), file_.stream()) == frame.size()) {
-    ++frames_read_;
-    return {};
-  }
-  const char* problem = std::feof(file_.stream()) ? " is cut off" : " does not begin with FRAME";
-  return ReadFailure("frame " + std::to_string(frames_read_) + problem);
+  if (Status status = ReadLine(line); !status.ok()) return status;
+  if (file_.ended()) return refusal(" is cut off");
+  if (!IsWhole(line) || FirstWord(line) != FirstWord(kFrameLine)) return refusal(" does not begin with FRAME");
+
+  pieces_.clear();
+  AddPieces(frame, pieces_);
+  if (Status status = file_.Read(pieces_.data(), pieces_.size()); !status.ok()) return status;
+  if (file_.ended()) return refusal(" is cut off");
+  ++frames_read_;
+  return {};
 }
 
-// False when the file ends first, or the line is longer than any header.
-bool Y4mReader::ReadLine(std::string& line) {
-  while (line.size() < kMaxLineLength) {
-    const int c = std::getc(file_.stream());
-    if (c == EOF || c == '\n') return c == '\n';
-    line.push_back(static_cast<char>(c));
+// With its line feed, unless the file ends first or the line is longer than any header.
+Status Y4mReader::ReadLine(std::string& line) {
+  if (next_) line.push_back(*std::exchange(next_, std::nullopt));
+  while (!IsWhole(line) && line.size() < kMaxLineLength) {
+    char byte;
+    iovec piece = {&byte, 1};
+    if (Status status = file_.Read(&piece, 1); !status.ok() || file_.ended()) return status;
+    line.push_back(byte);
   }
-  return false;
-}
-
-Status Y4mReader::ReadFailure(const std::string& problem) const {
-  if (std::ferror(file_.stream())) return SystemFailure("cannot read ", file_.name());
-  return Failure(file_.name(), ": ", problem);
+  return {};
 }
 
 Status Y4mWriter::Open(const std::string& path, const Y4mHeader& header) {
-  if (Status status = file_.OpenToWrite(path); !status.ok()) return status;
-  WidenPipe(file_);
+  if (Status status = file_.Open(path); !status.ok()) return status;
 
   std::ostringstream fields;
   fields << kSignature << " W" << header.width << " H" << header.height;
@@ -128,9 +145,9 @@ Status Y4mWriter::Open(const std::string& path, const Y4mHeader& header) {
 }
 
 Status Y4mWriter::Write(const PlanarFrame& frame) {
-  const std::string line = std::string(kFrameMark) + '\n';
-  if (Status status = file_.Write(line.data(), line.size()); !status.ok()) return status;
-  return file_.Write(frame.data(), frame.size());
+  pieces_ = {{const_cast<char*>(kFrameLine.data()), kFrameLine.size()}};
+  AddPieces(frame, pieces_);
+  return file_.Write(pieces_.data(), pieces_.size());
 }
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// Reads and writes 8-bit 4:2:0 clips in the Y4M format: a header line such as
+// Reads and writes progressive 4:2:0 clips of 8 or 10 bits in the Y4M format: a header line such as
 //
 //   YUV4MPEG2 W1920 H1080 F30000:1001 Ip A1:1 C420mpeg2
 //
@@ -6,11 +6,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "host/file.h"
 #include "host/frame_rate.h"
+#include "host/output_file.h"
 #include "host/planar_frame.h"
 
 namespace host {
@@ -21,6 +23,7 @@ struct Y4mHeader {
   FrameRate rate;
   std::vector<std::string> other_fields;  // as they stood, in their order
 
+  uint32_t Bits() const;
   // Samples use all of 0 to 255, not the usual 16 to 235.
   bool IsFullRange() const;
 };
@@ -36,26 +39,32 @@ class Y4mReader {
 
   // No further frame follows. Waits, on a pipe, until that is known.
   bool AtEnd();
-  // `frame` has the header's size.
+  // `frame` has the header's size and bits.
   Status Read(PlanarFrame& frame);
 
  private:
-  bool ReadLine(std::string& line);
-  Status ReadFailure(const std::string& problem) const;
+  Status ReadLine(std::string& line);
+  Status Refusal(const std::string& problem) const { return Failure(file_.name(), ": ", problem); }
 
   File file_;
   Y4mHeader header_;
   uint64_t frames_read_ = 0;
+  std::optional<char> next_;  // the byte that AtEnd has read ahead
+  std::vector<iovec> pieces_;
 };
 
 class Y4mWriter {
  public:
   Status Open(const std::string& path, const Y4mHeader& header);
   Status Write(const PlanarFrame& frame);
-  Status Close() { return file_.Close(); }
+  // Without this a regular file does not appear.
+  Status Close() { return file_.Finish(); }
+
+  const OutputFile& file() const { return file_; }
 
  private:
-  File file_;
+  OutputFile file_;
+  std::vector<iovec> pieces_;
 };
 
 }  // namespace host

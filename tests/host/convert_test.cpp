@@ -3,14 +3,33 @@
 
 #include <sys/wait.h>
 
+#include <cmath>
+
 #include "host/frame_layout.h"
 #include "host/session.h"
 #include "host/y4m.h"
 #include "host_test.h"
 #include "support/log_capture.h"
+#include "support/pictures.h"
 
 namespace host_test {
 namespace {
+
+const test::Scene kPan = test::Pan(7, -3);
+
+double Luma(const PlanarFrame& frame, uint32_t x, uint32_t y) {
+  return frame.bits() == 8 ? frame.y_row(y)[x] : reinterpret_cast<const uint16_t*>(frame.y_row(y))[x];
+}
+
+// The mean squared error in luma of the mean of `a` and `b`, which may be the same.
+double ErrorOfMix(const PlanarFrame& a, const PlanarFrame& b, const PlanarFrame& truth) {
+  double sum = 0;
+  for (uint32_t y = 0; y < truth.height(); ++y) {
+    for (uint32_t x = 0; x < truth.width(); ++x)
+      sum += std::pow((Luma(a, x, y) + Luma(b, x, y)) / 2 - Luma(truth, x, y), 2);
+  }
+  return sum / truth.width() / truth.height();
+}
 
 class Convert : public HostTest {
  protected:
@@ -22,6 +41,39 @@ class Convert : public HostTest {
     WriteFile("in", bytes);
   }
 
+  // The luma of kPan at a time, with as many bits as the frame has, enlarged by `factor`.
+  static void DrawPan(double time, double factor, PlanarFrame& frame) {
+    for (uint32_t y = 0; y < frame.height(); ++y) {
+      for (uint32_t x = 0; x < frame.width(); ++x) {
+        const double brightness = kPan((x + 0.5) / factor - 0.5, (y + 0.5) / factor - 0.5, time);
+        const auto sample = static_cast<uint16_t>(std::lround(brightness * (1 << (frame.bits() - 8))));
+        const size_t bytes = frame.bits() == 8 ? 1 : 2;
+        std::memcpy(frame.y_row(y) + x * bytes, &sample, bytes);
+      }
+    }
+  }
+
+  // Writes the clip "in" of that pan; its colours are noise that stands still.
+  void MakePan(uint32_t width, uint32_t height, uint32_t frames, uint32_t bits = 8) {
+    inputs.clear();
+    std::string bytes = "YUV4MPEG2 W" + std::to_string(width) + " H" + std::to_string(height) + " F30:1";
+    bytes += bits == 10 ? " C420p10\n" : "\n";
+    for (uint32_t time = 0; time < frames; ++time) {
+      PlanarFrame& frame = inputs.emplace_back(NoiseFrame(width, height, 1, bits));
+      DrawPan(time, 1, frame);
+      bytes += FrameRecord(frame);
+    }
+    WriteFile("in", bytes);
+  }
+
+  // The second of three frames is much nearer to the pan between the other two than a blend of those is.
+  static void ExpectDrawn(const std::vector<PlanarFrame>& frames, double factor) {
+    ASSERT_GE(frames.size(), 3u);
+    PlanarFrame truth = frames[1];
+    DrawPan(0.5, factor, truth);
+    EXPECT_LT(4 * ErrorOfMix(frames[1], frames[1], truth), ErrorOfMix(frames[0], frames[2], truth));
+  }
+
   // The message of a run with these arguments; empty for success.
   std::string Run(const std::vector<std::string>& arguments) {
     Options options;
@@ -29,13 +81,27 @@ class Convert : public HostTest {
     return status.ok() ? ConvertClip(options, tally).message : status.message;
   }
 
+  // The exit status of a command in which $0 is the program. What it says goes to the file "errors".
+  static int RunShell(const std::string& command) {
+    const int status = std::system(("bash -o pipefail -c '" + command + "' '" HOST_PROGRAM "' 2>errors").c_str());
+    return WEXITSTATUS(status);
+  }
+
+  static std::vector<PlanarFrame> OutputFrames() {
+    std::vector<PlanarFrame> frames;
+    Y4mReader reader;
+    Status status = reader.Open("out");
+    while (status.ok() && !reader.AtEnd()) {
+      status = reader.Read(frames.emplace_back(reader.header().width, reader.header().height, reader.header().Bits()));
+    }
+    EXPECT_EQ(status.message, "");
+    return frames;
+  }
+
   // The frames of the clip "out": the number of the input that each equals, else a dot.
   std::string Outputs() {
-    Y4mReader reader;
-    if (Status status = reader.Open("out"); !status.ok()) return status.message;
     std::string outputs;
-    for (PlanarFrame frame(reader.header().width, reader.header().height); !reader.AtEnd();) {
-      if (Status status = reader.Read(frame); !status.ok()) return status.message;
+    for (const PlanarFrame& frame : OutputFrames()) {
       const size_t index = std::find(inputs.begin(), inputs.end(), frame) - inputs.begin();
       outputs += index < inputs.size() ? std::to_string(index) : ".";
     }
@@ -114,6 +180,24 @@ TEST_F(Convert, WritesTheSameFileWithEitherPipeline) {
   }
 }
 
+TEST_F(Convert, KeepsAndDrawsTenBits) {
+  MakePan(333, 201, 3, 10);
+  ASSERT_EQ(Run({"in", "out"}), "") << log.Text();
+  EXPECT_EQ(Outputs(), "0.1.2");
+  const std::vector<PlanarFrame> frames = OutputFrames();
+  ExpectDrawn(frames, 1);
+  int with_low_bits = 0;
+  for (uint32_t x = 0; x < 333; ++x) with_low_bits += static_cast<int>(Luma(frames[1], x, 100)) % 4 != 0;
+  EXPECT_GT(with_low_bits, 200);
+}
+
+TEST_F(Convert, KeepsTenBitsOfTheLargestUprightFrame) {
+  inputs = {NoiseFrame(2160, 3840, 1, 10)};
+  WriteFile("in", "YUV4MPEG2 W2160 H3840 F30:1 C420p10\n" + FrameRecord(inputs[0]));
+  ASSERT_EQ(Run({"in", "out"}), "") << log.Text();
+  EXPECT_EQ(Outputs(), "0");
+}
+
 TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
   const struct {
     std::string clip;
@@ -128,6 +212,15 @@ TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
       {"W64 H48 F30:1\nF", {"in", "out", "--rate", "481"}, "more than 16 times"},
       {"W64 H48 F30:1\nF", {"out", "./out"}, "./out is the input"},
       {"W64 H48 F30:1\nF", {"out", "other", "--picture", "0", "out"}, "out is the input"},
+      {"W64 H48 F30:1\nF", {"in", "out", "--picture", "0", "./out"}, "./out would be written twice"},
+      {"W64 H48 F30:1\nF", {"in", "new", "--picture", "0", "./new"}, "./new would be written twice"},
+      {"W64 H48 F30:1 C420p10\nF", {"in", "out", "--scale", "2"}, "only clips of 8 bits can be enlarged"},
+      {"W1922 H1080 F30:1\nF", {"in", "out", "--scale", "2"}, "the most that can come out is 3840x2160"},
+      {"W2434 H400 F30:1\nF", {"in", "out", "--scale", "1.5"}, "the longest side is 2432"},
+      {"W1920 H1080 F30:1\nF",
+       {"in", "out", "--scale", "2", "--rate", "60"},
+       "--rate 60 IN - | zod_host --scale 2 - OUT"},
+      {"W1920 H1080 F50:1\nF", {"in", "out", "--scale", "1.5", "--rate", "30"}, "do one after the other"},
       {"W64 H48 F30:1\nF", {"in", "no/out"}, "cannot open no/out: No such file"},
       {"", {"absent", "out"}, "cannot open absent: No such file"},
       {"", {"in"}, "one input and one output"},
@@ -146,10 +239,16 @@ TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
   }
 }
 
-TEST_F(Convert, DeliversAllFramesBeforeABreak) {
+TEST_F(Convert, LeavesAFileAloneAtABreakButGivesAPipeAllBeforeIt) {
   MakeClip(64, 48, 4);
   std::filesystem::resize_file("in", std::filesystem::file_size("in") - 1);
-  EXPECT_EQ(Run({"in", "out"}), "in: frame 3 is cut off");
+  EXPECT_EQ(Run({"in", "out"}), "in: frame 3 is cut off; out is not written");
+  WriteFile("out", "earlier");
+  EXPECT_EQ(Run({"in", "out"}), "in: frame 3 is cut off; out is left as it was");
+  EXPECT_EQ(ReadFile("out"), "earlier");
+  EXPECT_THAT(FileNames(), testing::ElementsAre("in", "out"));
+
+  EXPECT_EQ(RunShell("$0 in - | cat >out"), 1);
   EXPECT_EQ(EveryNthOutput(2), "012");
 }
 
@@ -160,17 +259,13 @@ TEST_F(Convert, ReportsFailuresOnTheWay) {
 
   platform_reset();
   platform_fail("nJorvfrcWrapper_Wait", 2, -1);
-  EXPECT_EQ(Run({"in", "out"}), "the library failed at output frame 4; --verbose shows why");
-  EXPECT_EQ(EveryNthOutput(2), "01");
-
-  MakeClip(2, 2, 1);  // so small that only closing the file finds out
-  EXPECT_THAT(Run({"in", "/dev/full"}), HasSubstr("No space left"));
+  EXPECT_EQ(Run({"in", "out"}), "the library failed at output frame 4; --verbose shows why; out is not written");
 }
 
 TEST_F(Convert, WritesPicturesOfOutputFrames) {
   MakeClip(64, 48, 2);
   EXPECT_EQ(Run({"in", "out", "--picture", "2", "a.png", "--picture", "3", "b.png"}),
-            "no picture of frame 3: the output ends with frame 2");
+            "no picture of frame 3: the output ends with frame 2; out is not written");
   EXPECT_EQ(Run({"in", "out", "--rate", "30", "--picture", "1", "b.png"}), "");
   EXPECT_NE(ReadFile("a.png"), "");
   EXPECT_EQ(ReadFile("a.png"), ReadFile("b.png"));
@@ -186,17 +281,21 @@ TEST_F(Convert, TheProgramWorksInPipesAndSaysOneLine) {
       {"cat in | $0 - - | cat >out", 0, "5 frames in, 9 out (5 copied, 4 interpolated) in "},
       {"$0 in - | head -c 10 >/dev/null", 1, "zod_host: cannot write to standard output: Broken pipe"},
       {"$0 - none </dev/null", 1, "zod_host: standard input: it is empty"},
+      {"$0 in - >>in", 1, "zod_host: standard output is the input"},
+      {"ulimit -f 1000; $0 in out", 1, "zod_host: cannot write to out: File too large; out is left as it was"},
+      // Once the pipe has taken the whole clip, the host is at work and waits for more.
+      {"mkfifo pipe; $0 pipe out & exec 3>pipe; cat in >&3; kill $!; wait $! 2>/dev/null", 128 + SIGTERM,
+       "zod_host: interrupted; out is left as it was"},
       {"$0", 2, "zod_host: name one input and one output (see --help)"},
   };
   for (const auto& c : cases) {
-    const std::string command = std::string("bash -o pipefail -c '") + c.command + "' '" HOST_PROGRAM "' 2>errors";
-    const int status = std::system(command.c_str());
-    EXPECT_EQ(WEXITSTATUS(status), c.exit_status) << c.command;
+    EXPECT_EQ(RunShell(c.command), c.exit_status) << c.command;
     const std::string errors = ReadFile("errors");
     EXPECT_THAT(errors, testing::StartsWith(c.line));
     EXPECT_EQ(std::count(errors.begin(), errors.end(), '\n'), 1) << errors;
   }
   EXPECT_EQ(EveryNthOutput(2), "01234");
+  EXPECT_THAT(FileNames(), testing::ElementsAre("errors", "in", "out", "pipe"));
 }
 
 }  // namespace

@@ -1,14 +1,16 @@
 // Rates, clips and pictures.
+#include <png.h>
+
 #include "host/png.h"
 #include "host/y4m.h"
 #include "host_test.h"
-#include "support/hashes.h"
 
 namespace host_test {
 namespace {
 
 using Y4m = HostTest;
 using Png = HostTest;
+using Output = HostTest;
 
 TEST(FrameRates, AreNumbersOrFractions) {
   const std::pair<const char*, const char*> cases[] = {
@@ -63,8 +65,10 @@ TEST_F(Y4m, SaysWhatIsWrong) {
       {"YUV4MPEG2 W-2 H2 F30:1\n", "no valid size"},
       {"YUV4MPEG2 W4294967298 H2 F30:1\n", "no valid size"},
       {"YUV4MPEG2 W2 H2 F0:0\n", "no valid frame rate"},
-      {"YUV4MPEG2 W2 H2 F30:1 C420p10\n", "colour format is C420p10; only 8-bit 4:2:0"},
+      {"YUV4MPEG2 W2 H2 F30:1 C420p12\n", "colour format is C420p12; only 4:2:0 of 8 or 10 bits"},
       {"YUV4MPEG2 W2 H2 F30:1 C\033[2J\n", "colour format is C?[2J;"},
+      {"YUV4MPEG2 W2 H2 F30:1 It\n", "deinterlace"},
+      {"YUV4MPEG2 W2 H2 F30:1 Ib\n", "deinterlace"},
       {"YUV4MPEG2 W2 H2 F30:1 Im\n", "deinterlace"},
       {"YUV4MPEG2 W2 H2 F30:1\nFRA", "frame 0 is cut off"},
       {"YUV4MPEG2 W2 H2 F30:1\nFRAME\n123456FRAME\n12345", "frame 1 is cut off"},
@@ -80,61 +84,53 @@ TEST_F(Y4m, SaysWhatIsWrong) {
   EXPECT_EQ(Y4mReader().Open(".").message, "cannot read .: Is a directory");
 }
 
-uint32_t BigEndian(const std::string& bytes, size_t at) {
-  uint32_t value = 0;
-  for (size_t i = at; i < at + 4; ++i) value = value << 8 | static_cast<uint8_t>(bytes.at(i));
-  return value;
-}
-
-// The filtered rows of a PNG file made of stored blocks, with every checksum verified.
-std::string RowsOf(const std::string& png) {
-  std::string stream;
-  for (size_t at = 8; at < png.size(); at += BigEndian(png, at) + 12) {
-    const size_t size = BigEndian(png, at);
-    EXPECT_EQ(test::Crc32(&png[at + 4], 0, size + 4, 1), BigEndian(png, at + 8 + size));
-    if (png.substr(at + 4, 4) == "IDAT") stream += png.substr(at + 8, size);
-  }
-  std::string rows;
-  size_t at = 2;
-  for (bool last = false; !last;) {
-    last = stream.at(at) == 1;
-    const uint32_t lengths = __builtin_bswap32(BigEndian(stream, at + 1));
-    EXPECT_EQ((lengths ^ lengths >> 16) & 0xFFFF, 0xFFFFu);
-    rows += stream.substr(at + 5, lengths & 0xFFFF);
-    at += 5 + (lengths & 0xFFFF);
-  }
-  uint64_t sum = 1, sum_of_sums = 0;
-  for (const uint8_t byte : rows) sum_of_sums += sum += byte;
-  EXPECT_EQ(BigEndian(stream, at), sum_of_sums % 65521 << 16 | sum % 65521);
-  return rows;
-}
-
 TEST_F(Png, HoldsTheFramesColours) {
   const struct {
-    uint32_t height;
+    uint32_t height, bits;
     bool full_range;
-    uint8_t y, u, v;
+    uint16_t y, u, v;
     std::vector<int> rgb;
   } cases[] = {
-      {3, false, 81, 90, 240, {255, 0, 0}},    // BT.601
-      {721, false, 173, 42, 26, {0, 255, 0}},  // BT.709, and several blocks
-      {3, true, 29, 255, 107, {0, 0, 255}},
+      {3, 8, false, 81, 90, 240, {255, 0, 0}},    // BT.601
+      {721, 8, false, 173, 42, 26, {0, 255, 0}},  // BT.709
+      {3, 8, true, 29, 255, 107, {0, 0, 255}},
+      {3, 10, false, 326, 361, 960, {255, 0, 0}},
   };
   constexpr uint32_t kWidth = 61;
   for (const auto& c : cases) {
-    PlanarFrame frame(kWidth, c.height);
-    std::fill(frame.y_row(0), frame.u_row(0), c.y);
-    std::fill(frame.u_row(0), frame.v_row(0), c.u);
-    std::fill(frame.v_row(0), frame.data() + frame.size(), c.v);
+    PlanarFrame frame(kWidth, c.height, c.bits);
+    const auto fill = [&](uint8_t* from, uint8_t* to, uint16_t sample) {
+      for (const size_t bytes = c.bits == 8 ? 1 : 2; from != to; from += bytes) std::memcpy(from, &sample, bytes);
+    };
+    fill(frame.y_row(0), frame.u_row(0), c.y);
+    fill(frame.u_row(0), frame.v_row(0), c.u);
+    fill(frame.v_row(0), frame.data() + frame.size(), c.v);
     ASSERT_EQ(WritePng("a.png", frame, c.full_range).message, "");
 
-    const std::string png = ReadFile("a.png");
-    EXPECT_EQ(png.substr(0, 8), "\x89PNG\r\n\x1A\n");
-    EXPECT_EQ(std::pair(BigEndian(png, 16), BigEndian(png, 20)), std::pair(kWidth, c.height));
-    const std::string rows = RowsOf(png);
-    ASSERT_EQ(rows.size(), (3 * kWidth + 1) * c.height);
-    for (int i = 0; i < 3; ++i) EXPECT_NEAR(static_cast<uint8_t>(rows[rows.size() - 3 + i]), c.rgb[i], 1);
+    png_image image = {.version = PNG_IMAGE_VERSION};
+    ASSERT_TRUE(png_image_begin_read_from_file(&image, "a.png")) << image.message;
+    std::vector<uint8_t> rgb(PNG_IMAGE_SIZE(image));
+    ASSERT_TRUE(png_image_finish_read(&image, nullptr, rgb.data(), 0, nullptr)) << image.message;
+    EXPECT_EQ(std::tuple(image.width, image.height, image.format), std::tuple(kWidth, c.height, PNG_FORMAT_RGB));
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(rgb[rgb.size() - 3 + i], c.rgb[i], 1);
   }
+}
+
+TEST_F(Output, TakesThePlaceOfAnEarlierFileOnlyWhenFinished) {
+  namespace fs = std::filesystem;
+  WriteFile("target", "earlier");
+  fs::permissions("target", fs::perms(0662));
+  fs::create_symlink("target", "link");
+  for (const bool finish : {false, true}) {
+    OutputFile file;
+    ASSERT_EQ(file.Open("link").message, "");
+    ASSERT_EQ(file.Write("new", 3).message, "");
+    EXPECT_EQ(ReadFile("target"), "earlier");
+    EXPECT_EQ(finish ? file.Finish().message : "", "");
+  }
+  EXPECT_EQ(ReadFile("target"), "new");
+  EXPECT_EQ(fs::status("target").permissions(), fs::perms(0662));
+  EXPECT_THAT(FileNames(), testing::ElementsAre("link", "target"));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <string>
 
@@ -17,9 +18,10 @@ namespace host_test {
 using namespace host;
 using testing::HasSubstr;
 
-inline PlanarFrame NoiseFrame(uint32_t width, uint32_t height, uint32_t seed) {
-  PlanarFrame frame(width, height);
+inline PlanarFrame NoiseFrame(uint32_t width, uint32_t height, uint32_t seed, uint32_t bits = 8) {
+  PlanarFrame frame(width, height, bits);
   test::Random(seed).Fill(frame.data(), frame.size());
+  for (size_t high_byte = 1; bits == 10 && high_byte < frame.size(); high_byte += 2) frame.data()[high_byte] &= 3;
   return frame;
 }
 
@@ -44,6 +46,11 @@ class HostTest : public testing::Test {
     std::ostringstream bytes;
     bytes << std::ifstream(path).rdbuf();
     return bytes.str();
+  }
+  static std::set<std::string> FileNames() {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(".")) names.insert(entry.path().filename());
+    return names;
   }
 
  private:
