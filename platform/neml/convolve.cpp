@@ -1,0 +1,80 @@
+#include "neml/convolve.h"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "sebu.h"
+
+namespace neml {
+namespace {
+
+#define NEML_VNNI __attribute__((target("avx512f,avx512bw,avx512vnni")))
+
+// One run of `kOutputs` outputs from `first` on. All sums stay in registers.
+template <int kOutputs>
+NEML_VNNI SEBU_INLINE void ConvolveRunVnni(const Layer& layer, const Pair* const* rows, Pair* out, int x, int first) {
+  constexpr int kLanes = 16, kVectors = kRun / kLanes;
+  __m512i sums[kOutputs][kVectors];
+  for (int o = 0; o < kOutputs; ++o) {
+    for (__m512i& sum : sums[o]) sum = _mm512_set1_epi32(layer.biases[first + o]);
+  }
+
+  const Pair* weights = &layer.weights[first];
+  for (const Tap& tap : layer.taps) {
+    __m512i in[kVectors];
+    for (int v = 0; v < kVectors; ++v) in[v] = _mm512_loadu_si512(rows[tap.row] + tap.offset + x + v * kLanes);
+    for (int o = 0; o < kOutputs; ++o) {
+      int32_t both;
+      std::memcpy(&both, &weights[o], sizeof both);
+      for (int v = 0; v < kVectors; ++v) sums[o][v] = _mm512_dpwssd_epi32(sums[o][v], in[v], _mm512_set1_epi32(both));
+    }
+    weights += layer.outputs;
+  }
+
+  // Packing clamps at 0, and leaves four values of one output, then four of the other.
+  const __m512i interleave = _mm512_set4_epi32(0x0f0e0706, 0x0d0c0504, 0x0b0a0302, 0x09080100);
+  const __m512i max = _mm512_set1_epi16(layer.max);
+  const int shift = layer.shift;
+  for (int o = 0; o < kOutputs; o += 2) {
+    for (int v = 0; v < kVectors; ++v) {
+      const __m512i packed =
+          _mm512_packus_epi32(__m512i(__v16si(sums[o][v]) >> shift), __m512i(__v16si(sums[o + 1][v]) >> shift));
+      _mm512_storeu_si512(out + (first + o) / 2 * kLineLength + x + v * kLanes,
+                          _mm512_shuffle_epi8(_mm512_min_epu16(packed, max), interleave));
+    }
+  }
+}
+
+NEML_VNNI void ConvolveRowVnni(const Layer& layer, const Pair* const* rows, Pair* out, int width) {
+  for (int x = 0; x < width; x += kRun) {
+    int first = 0;
+    for (; first + 4 <= layer.outputs; first += 4) ConvolveRunVnni<4>(layer, rows, out, x, first);
+    if (first < layer.outputs) ConvolveRunVnni<2>(layer, rows, out, x, first);
+  }
+}
+
+}  // namespace
+
+SEBU_CLONES void ConvolveRowPlain(const Layer& layer, const Pair* const* rows, Pair* out, int width) {
+  const int shift = layer.shift, max = layer.max;
+  for (int x = 0; x < width; x += kRun) {
+    for (int o = 0; o < layer.outputs; ++o) {
+      int32_t sums[kRun];
+      for (int32_t& sum : sums) sum = layer.biases[o];
+      const Pair* weight = &layer.weights[o];
+      for (const Tap& tap : layer.taps) {
+        const Pair* in = rows[tap.row] + tap.offset + x;
+        for (int i = 0; i < kRun; ++i) sums[i] += in[i].first * weight->first + in[i].second * weight->second;
+        weight += layer.outputs;
+      }
+      Pair* line = out + o / 2 * kLineLength + x;
+      for (int i = 0; i < kRun; ++i) (o % 2 ? line[i].second : line[i].first) = std::clamp(sums[i] >> shift, 0, max);
+    }
+  }
+}
+
+ConvolveRow FastestConvolveRow() { return __builtin_cpu_supports("avx512vnni") ? ConvolveRowVnni : ConvolveRowPlain; }
+
+}  // namespace neml
