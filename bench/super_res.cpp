@@ -1,8 +1,11 @@
-// Whole frames of a super-resolution session, against the 33 ms that a frame has at 30 frames/s.
+// The networks by themselves; then whole frames of a session, against the 33 ms that a frame has at 30 frames/s.
 #include "super_res.h"
 
 #include <cstdlib>
 
+#include "engine_pool/engine_pool.h"
+#include "neml/graph.h"
+#include "networks/weights.h"
 #include "support/owned_image.h"
 #include "support/super_res_session.h"
 #include "timing.h"
@@ -33,10 +36,31 @@ void BenchFrame(test::SuperResSession& session, const char* name, const super_re
   Require(session.Close());
 }
 
+// On one core.
+template <class Binary>
+void BenchNetwork(const char* name, const Binary& binary, int width, int height) {
+  const neml::Graph graph = neml::ReadGraphs(&binary, sizeof binary).at(0);
+  const size_t places = width / graph.block * (height / graph.block);
+  test::Buffer in(width * height * neml::kInputChannels), out(places * graph.outputs);
+  test::Random(1).Fill(in.data(), in.size());
+  engine_pool::LimitThreads(1);
+  const auto time = [&](neml::ConvolveRow convolve) {
+    return bench::BestMs([&] { neml::Execute(graph, in.data(), width, height, out.data(), convolve); }, 10);
+  };
+  const double ms = time(neml::FastestConvolveRow()), plain_ms = time(neml::ConvolveRowPlain);
+  bench::Report(name, ms, {{"plain loops", plain_ms}});
+  const double millions = places * binary.CountWeights() / 1e6;
+  std::printf("  = %.0f G multiplications/s, plain loops %.0f\n", millions / ms, millions / plain_ms);
+}
+
 }  // namespace
 
 int main() {
   constexpr image_fmt_t kNv12 = IMAGE_FMT_NV12, kP010 = IMAGE_FMT_P010, kBrel = IMAGE_FMT_NV12_BREL;
+  BenchNetwork("network 2/1, 1920x1088, one core", networks::kScale2Over1, 1920, 1088);
+  BenchNetwork("network 3/1, 1280x736, one core", networks::kScale3Over1, 1280, 736);
+  BenchNetwork("network 3/2, 1920x1088, one core", networks::kScale3Over2, 1920, 1088);
+
   test::SuperResSession session;
   BenchFrame(session, "1920x1080 to 3840x2160", {kNv12, 1920, 1080}, {kNv12, 3840, 2160});
   BenchFrame(session, "  10 bits", {kP010, 1920, 1080}, {kP010, 3840, 2160});
