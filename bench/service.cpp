@@ -19,10 +19,11 @@ void Require(uint32_t status) {
   if (status != KOLO_OK) std::exit(EXIT_FAILURE);
 }
 
-test::MemoryClip EndlessClip(const test::Scene& scene) {
+test::MemoryClip EndlessClip(const test::Scene& scene, const HostPortDesc& in = kPort,
+                             const HostPortDesc& out = kPort) {
   std::vector<test::Picture> pictures;
-  for (int time = 0; time < kPictures; ++time) pictures.push_back(test::Draw(scene, time, kWidth, kHeight));
-  test::MemoryClip clip(kPort, pictures);
+  for (int time = 0; time < kPictures; ++time) pictures.push_back(test::Draw(scene, time, in.width, in.height));
+  test::MemoryClip clip(in, out, pictures);
   clip.length = SIZE_MAX;
   clip.keep_outputs = false;
   return clip;
@@ -55,10 +56,24 @@ double BareCopiesMs(test::MemoryClip& clip) {
   });
 }
 
-void BenchConversion(host::Session& session, const char* name, test::MemoryClip& clip) {
-  const double ms = MedianStepMs(session, clip);
+void ReportAgainstRealTime(const char* name, double ms) {
   bench::Report(name, ms, {{"input period", kInputPeriodMs}});
   std::printf("  = %.1f x real time\n", kInputPeriodMs / ms);
+}
+
+void BenchConversion(host::Session& session, const char* name, test::MemoryClip& clip) {
+  ReportAgainstRealTime(name, MedianStepMs(session, clip));
+}
+
+void BenchScaling() {
+  const HostPortDesc in = host::BrelPort(1280, 720), out = host::BrelPort(2560, 1440);
+  test::MemoryClip clip = EndlessClip(test::Disc(in.width, in.height), in, out);
+  host::Session session;
+  session.AllowScaling();
+  Require(session.Start());
+  Require(session.Open(in, out));
+  ReportAgainstRealTime("process call, 1280x720 to 2560x1440",
+                        bench::MedianMs([&] { Require(session.Step(clip)); }, 60));
 }
 
 // The table is built once for each process; every input frame makes one update.
@@ -157,6 +172,7 @@ int main() {
   BenchVotes(bypassed_call_ms);
   BenchRequirementQuery(session);
   BenchOpenAndClose(session);
+  BenchScaling();
 
   const HostDynCtrls controls = host::ControlsFor(30, 60);
   HostDynCtrls bypass = controls;
