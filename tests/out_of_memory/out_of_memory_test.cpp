@@ -156,7 +156,8 @@ TEST_P(OutOfMemoryInUsecase, InOpenLowPowerAndTheStream) {
   host::Session session;
   session.params = {{.key = KOLO_KEY_PIPELINE, .value = usecase.pipeline},
                     {.key = KOLO_KEY_FORCE_HALF_RES, .value = usecase.out.width >= 512},
-                    {.key = KOLO_KEY_SCALE_MODE_DISABLE, .value = usecase.in.width == usecase.out.width}};
+                    {.key = KOLO_KEY_SCALE_MODE_DISABLE, .value = 1}};
+  if (usecase.in.width != usecase.out.width) session.AllowScaling();
   ASSERT_EQ(session.Start(), KOLO_OK);
   ZodServiceContext* const ctx = session.context();
 
@@ -184,6 +185,7 @@ const Usecase kUsecases[] = {
     {"Sequential", KOLO_PIPELINE_SEQUENTIAL, kSmall, kSmall},
     {"Parallel", KOLO_PIPELINE_PARALLEL, kSmall, kSmall},
     {"CompressedAtHalfResolution", KOLO_PIPELINE_SEQUENTIAL, kCompressed, kCompressed},
+    {"Scaling", KOLO_PIPELINE_SEQUENTIAL, host::BrelPort(256, 160), kCompressed},
 };
 INSTANTIATE_TEST_SUITE_P(, OutOfMemoryInUsecase, testing::ValuesIn(kUsecases),
                          [](const auto& info) { return info.param.name; });
