@@ -83,7 +83,8 @@ host::Status ReadClip(const std::string& path, Clip& clip) {
   HostPortDesc port;
   if (host::Status status = reader.Open(path); !status.ok()) return status;
   const host::Y4mHeader& header = reader.header();
-  if (host::Status status = host::ChoosePort(header.width, header.height, port); !status.ok()) return status;
+  const host::Motion motion = host::UsualMotion(header.width, header.height);
+  if (host::Status status = host::ChoosePort(header.width, header.height, motion, port); !status.ok()) return status;
   host::PlanarFrame frame(header.width, header.height);
   const test::Buffer nv12(size_t{2} * port.stride * port.scanlines);
   while (clip.size() < kMaxFrames && !reader.AtEnd()) {

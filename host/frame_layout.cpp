@@ -9,19 +9,25 @@
 namespace host {
 namespace {
 
-// The library's limits, in either orientation. Above the full-resolution size it works out motion
-// at half size, and the minimum then holds for the halves.
+// The library's limits; those of sides hold in either orientation.
 constexpr uint32_t kMaxLongSide = 3840;
 constexpr uint32_t kMaxShortSide = 2160;
 constexpr uint32_t kMaxFullResLongSide = 1920;
 constexpr uint32_t kMaxFullResShortSide = 1088;
+constexpr uint32_t kMaxFullResArea = 1920 * 1080;  // a larger port opens at full resolution, but gets only copies
 constexpr uint32_t kMinWidth = 250;
 constexpr uint32_t kMinHeight = 122;
-constexpr uint32_t kMaxFullResArea = 1920 * 1080;  // a larger port opens at full resolution, but gets only copies
+constexpr uint32_t kMinHalfResWidth = 498;
+constexpr uint32_t kMinHalfResHeight = 242;
 // And those of scaling.
 constexpr uint32_t kMaxSideToScale = 2432;
 constexpr uint32_t kMinScaledWidth = 512;
 constexpr uint32_t kMinScaledHeight = 320;
+
+// Above this area, real motion is often too fast for the vectors of full resolution.
+constexpr uint32_t kMaxUsualFullResArea = 1280 * 720;
+// At half resolution the engine draws straight into frames of whole blocks only; others cost a copy.
+constexpr uint32_t kHalfResBlock = 16;
 
 bool FitsIn(uint32_t width, uint32_t height, uint32_t long_side, uint32_t short_side) {
   return std::max(width, height) <= long_side && std::min(width, height) <= short_side;
@@ -86,22 +92,31 @@ void Unpack(const PortPlanes& planes, PlanarFrame& frame) {
 
 }  // namespace
 
-Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port) {
-  if (!FitsIn(width, height, kMaxLongSide, kMaxShortSide)) {
-    return Failure("frames of ", width, "x", height, " are too large; the most is ", kMaxLongSide, "x", kMaxShortSide,
-                   " or ", kMaxShortSide, "x", kMaxLongSide);
-  }
-  const uint32_t scale = FitsIn(width, height, kMaxFullResLongSide, kMaxFullResShortSide) ? 1 : 2;
-  const auto extend = [&](uint32_t side, uint32_t min_side) {
-    return static_cast<uint16_t>(std::max(RoundUp(side, 2), scale * min_side));
-  };
-  port = Nv12Port(extend(width, kMinWidth), extend(height, kMinHeight));
-  return {};
+Motion UsualMotion(uint32_t width, uint32_t height) {
+  if (!FitsIn(width, height, kMaxFullResLongSide, kMaxFullResShortSide)) return Motion::kHalf;
+  const uint32_t port_width = RoundUp(width, 2), port_height = RoundUp(height, 2);
+  const bool half_serves = port_width >= kMinHalfResWidth && port_height >= kMinHalfResHeight;
+  return half_serves && port_width * port_height > kMaxUsualFullResArea ? Motion::kHalf : Motion::kFull;
 }
 
-bool WantsHalfRes(const HostPortDesc& port) {
-  return FitsIn(port.width, port.height, kMaxFullResLongSide, kMaxFullResShortSide) &&
-         uint32_t{port.width} * port.height > kMaxFullResArea;
+Status ChoosePort(uint32_t width, uint32_t height, Motion motion, HostPortDesc& port) {
+  const auto too_large = [&](auto... rest) {
+    return Failure("frames of ", width, "x", height, " are too large", rest...);
+  };
+  if (!FitsIn(width, height, kMaxLongSide, kMaxShortSide)) {
+    return too_large("; the most is ", kMaxLongSide, "x", kMaxShortSide, " or ", kMaxShortSide, "x", kMaxLongSide);
+  }
+  if (motion == Motion::kHalf) {
+    port = Nv12Port(RoundUp(std::max(width, kMinHalfResWidth), kHalfResBlock),
+                    RoundUp(std::max(height, kMinHalfResHeight), kHalfResBlock));
+    return {};
+  }
+  port = Nv12Port(RoundUp(std::max(width, kMinWidth), 2), RoundUp(std::max(height, kMinHeight), 2));
+  if (!FitsIn(width, height, kMaxFullResLongSide, kMaxFullResShortSide) ||
+      uint32_t{port.width} * port.height > kMaxFullResArea) {
+    return too_large(" for --motion full; the most is 1920x1080 or 1080x1920");
+  }
+  return {};
 }
 
 Status ChooseScalingPorts(uint32_t width, uint32_t height, Scale scale, HostPortDesc& in_port, HostPortDesc& out_port) {

@@ -13,11 +13,15 @@ namespace host {
 
 // ---- Frames that keep their size ----
 
+// The size at which motion is worked out. Half (KOLO_KEY_FORCE_HALF_RES) follows motion twice as fast and takes less
+// time; full draws small sharp pictures a little better.
+enum class Motion { kFull, kHalf };
+
+// The better one for frames of this size.
+Motion UsualMotion(uint32_t width, uint32_t height);
 // Chooses the port for 8-bit frames of this size; fails for a size that is too large. 10 bits need a
 // KOLO_COLOR_P010_BREL port of the same size.
-Status ChoosePort(uint32_t width, uint32_t height, HostPortDesc& port);
-// Whether to set KOLO_KEY_FORCE_HALF_RES for such a port.
-bool WantsHalfRes(const HostPortDesc& port);
+Status ChoosePort(uint32_t width, uint32_t height, Motion motion, HostPortDesc& port);
 
 // ---- Frames that are enlarged; 8 bits only ----
 

@@ -14,6 +14,9 @@ output. A file appears only when all went well.
   --rate RATE               frames/s of the output: 60, 59.94, 60000/1001 (default: twice the input's)
   --scale FACTOR            enlarge an 8-bit clip by 2 or 1.5, to 3840x2160 at most, and keep its rate;
                             with --rate, draw new frames too, if the clip is not too large for both
+  --motion SIZE             work out motion at full size (default up to 1280x720; 1920x1080 at most),
+                            which follows 127 pixels a frame across and 63 up or down, or at half
+                            size, which follows twice that and is faster, but a little less exact
   --fallbacks WHERE         where frames are repeated or blended instead of drawn: at cuts (default),
                             at all places that the library's presets doubt, or at none
   --smart-fallback PERCENT  how readily frames are repeated where little moves (default: 0, never)
@@ -55,6 +58,7 @@ struct Choice {
 };
 
 constexpr Choice<Scale> kScales[] = {{"2", Scale::kTwo}, {"1.5", Scale::kOneAndAHalf}};
+constexpr Choice<Motion> kMotions[] = {{"full", Motion::kFull}, {"half", Motion::kHalf}};
 constexpr Choice<Fallbacks> kFallbacks[] = {
     {"cuts", Fallbacks::kCuts}, {"all", Fallbacks::kAll}, {"none", Fallbacks::kNone}};
 constexpr Choice<HostPipeline> kPipelines[] = {{"sequential", KOLO_PIPELINE_SEQUENTIAL},
@@ -89,6 +93,7 @@ struct OptionRow {
 constexpr OptionRow kOptions[] = {
     {"--rate", 1, SetRate},
     {"--scale", 1, SetChoice<&Options::scale, kScales>},
+    {"--motion", 1, SetChoice<&Options::motion, kMotions>},
     {"--fallbacks", 1, SetChoice<&Options::fallbacks, kFallbacks>},
     {"--smart-fallback", 1, SetSmartFallback},
     {"--full-search", 0, SetFlag<&Options::full_search>},
@@ -125,6 +130,9 @@ Status ParseOptions(const std::vector<std::string>& arguments, Options& options)
     next += option->num_values;
   }
   if (options.help) return {};
+  if (options.scale != Scale::kNone && options.motion == Motion::kFull) {
+    return Failure("--scale works out motion at half size; it does not go with --motion full");
+  }
   if (paths.size() != 2) return Failure("name one input and one output");
   options.input = paths[0];
   options.output = paths[1];

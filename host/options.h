@@ -24,6 +24,7 @@ struct Options {
   std::string output;
   std::optional<FrameRate> rate;  // nothing: twice the input's; with a scale, the input's
   Scale scale = Scale::kNone;
+  std::optional<Motion> motion;  // nothing: by the frames' size
   Fallbacks fallbacks = Fallbacks::kCuts;
   uint16_t smart_fallback = 0;  // percent
   bool full_search = false;

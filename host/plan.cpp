@@ -39,9 +39,11 @@ bool HasNewFrames(const Plan& plan) {
   return uint64_t{in.frames} * out.seconds % (uint64_t{out.frames} * in.seconds) != 0;
 }
 
-Status PlanSameSize(Plan& plan) {
-  if (Status status = ChoosePort(plan.in.width, plan.in.height, plan.in_port); !status.ok()) return status;
-  if (plan.in.Bits() == 10) plan.in_port = BrelPort(plan.in_port.width, plan.in_port.height, KOLO_COLOR_P010_BREL);
+Status PlanSameSize(std::optional<Motion> motion, Plan& plan) {
+  const Y4mHeader& in = plan.in;
+  plan.motion = motion.value_or(UsualMotion(in.width, in.height));
+  if (Status status = ChoosePort(in.width, in.height, plan.motion, plan.in_port); !status.ok()) return status;
+  if (in.Bits() == 10) plan.in_port = BrelPort(plan.in_port.width, plan.in_port.height, KOLO_COLOR_P010_BREL);
   plan.out_port = plan.in_port;
   return {};
 }
@@ -52,6 +54,7 @@ Status PlanScaling(Scale scale, Plan& plan) {
   if (Status status = ChooseScalingPorts(in.width, in.height, scale, plan.in_port, plan.out_port); !status.ok()) {
     return status;
   }
+  plan.motion = Motion::kHalf;
   plan.out.width = Scaled(in.width, scale);
   plan.out.height = Scaled(in.height, scale);
 
@@ -71,24 +74,20 @@ Status PlanScaling(Scale scale, Plan& plan) {
 Status MakePlan(const Options& options, const Y4mHeader& in, Plan& plan) {
   plan = {.in = in, .out = in};
   if (Status status = ChooseOutputRate(in.rate, options, plan.out.rate); !status.ok()) return status;
-  return options.scale == Scale::kNone ? PlanSameSize(plan) : PlanScaling(options.scale, plan);
+  return options.scale == Scale::kNone ? PlanSameSize(options.motion, plan) : PlanScaling(options.scale, plan);
 }
 
 void SetUpSession(const Options& options, const Plan& plan, Session& session) {
   const double in_rate = plan.in.rate.PerSecond();
   session.AddParam(KOLO_KEY_PIPELINE, options.pipeline);
   session.AddParam(KOLO_KEY_FRAME_RATE_HINT, std::max(std::lround(in_rate), 1L));
+  session.AddParam(KOLO_KEY_FORCE_HALF_RES, plan.motion == Motion::kHalf);
   session.AddParam(KOLO_KEY_FULL_SEARCH_ME, options.full_search);
   session.fallbacks = options.fallbacks;
   session.controls = ControlsFor(in_rate, plan.out.rate.PerSecond());
   session.controls.smart_fb_level = options.smart_fallback;
   if (!HasNewFrames(plan)) session.controls.level = KOLO_LEVEL_BYPASS;  // saves the motion search
-
-  if (options.scale != Scale::kNone) {
-    session.AllowScaling();
-  } else if (WantsHalfRes(plan.in_port)) {
-    session.AddParam(KOLO_KEY_FORCE_HALF_RES, 1);
-  }
+  if (options.scale != Scale::kNone) session.AllowScaling();
 }
 
 }  // namespace host

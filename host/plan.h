@@ -11,6 +11,7 @@ namespace host {
 struct Plan {
   Y4mHeader in;
   Y4mHeader out;
+  Motion motion;
   HostPortDesc in_port;
   HostPortDesc out_port;
 };

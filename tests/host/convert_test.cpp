@@ -15,8 +15,6 @@
 namespace host_test {
 namespace {
 
-const test::Scene kPan = test::Pan(7, -3);
-
 double Luma(const PlanarFrame& frame, uint32_t x, uint32_t y) {
   return frame.bits() == 8 ? frame.y_row(y)[x] : reinterpret_cast<const uint16_t*>(frame.y_row(y))[x];
 }
@@ -41,11 +39,11 @@ class Convert : public HostTest {
     WriteFile("in", bytes);
   }
 
-  // The luma of kPan at a time, with as many bits as the frame has, enlarged by `factor`.
-  static void DrawPan(double time, double factor, PlanarFrame& frame) {
+  // The luma of the scene at a time, with as many bits as the frame has, enlarged by `factor`.
+  void DrawPan(double time, double factor, PlanarFrame& frame) const {
     for (uint32_t y = 0; y < frame.height(); ++y) {
       for (uint32_t x = 0; x < frame.width(); ++x) {
-        const double brightness = kPan((x + 0.5) / factor - 0.5, (y + 0.5) / factor - 0.5, time);
+        const double brightness = scene((x + 0.5) / factor - 0.5, (y + 0.5) / factor - 0.5, time);
         const auto sample = static_cast<uint16_t>(std::lround(brightness * (1 << (frame.bits() - 8))));
         const size_t bytes = frame.bits() == 8 ? 1 : 2;
         std::memcpy(frame.y_row(y) + x * bytes, &sample, bytes);
@@ -67,11 +65,10 @@ class Convert : public HostTest {
   }
 
   // The second of three frames is much nearer to the pan between the other two than a blend of those is.
-  static void ExpectDrawn(const std::vector<PlanarFrame>& frames, double factor) {
-    ASSERT_GE(frames.size(), 3u);
-    PlanarFrame truth = frames[1];
+  bool IsDrawn(const std::vector<PlanarFrame>& frames, double factor) const {
+    PlanarFrame truth = frames.at(1);
     DrawPan(0.5, factor, truth);
-    EXPECT_LT(4 * ErrorOfMix(frames[1], frames[1], truth), ErrorOfMix(frames[0], frames[2], truth));
+    return 4 * ErrorOfMix(frames[1], frames[1], truth) < ErrorOfMix(frames[0], frames.at(2), truth);
   }
 
   // The message of a run with these arguments; empty for success.
@@ -116,6 +113,7 @@ class Convert : public HostTest {
     return picked;
   }
 
+  test::Scene scene = test::Pan(7, -3);
   LogCapture log;
   std::vector<PlanarFrame> inputs;
   Tally tally;
@@ -124,7 +122,7 @@ class Convert : public HostTest {
 TEST(FrameLayout, ExtendsAFrameWithItsLastColumnAndRow) {
   const PlanarFrame frame = NoiseFrame(101, 51, 1);
   HostPortDesc port;
-  ASSERT_EQ(ChoosePort(101, 51, port).message, "");
+  ASSERT_EQ(ChoosePort(101, 51, Motion::kFull, port).message, "");
   const test::Buffer nv12(FrameBytes(port));
   PackFrame(frame, port, nv12.data());
   for (uint32_t y = 0; y < port.height; ++y) {
@@ -134,6 +132,26 @@ TEST(FrameLayout, ExtendsAFrameWithItsLastColumnAndRow) {
       ASSERT_EQ(nv12[y * port.stride + x], frame.y_row(from_y)[from_x]);
       ASSERT_EQ(nv12[(port.scanlines + y / 2) * port.stride + x], chroma[from_x / 2]);
     }
+  }
+}
+
+TEST(FrameLayout, LargeFramesGetHalfSizeMotionAndWholeBlocks) {
+  const struct {
+    uint32_t width, height;
+    Motion motion;
+    int port_width, port_height;
+  } cases[] = {
+      {1280, 720, Motion::kFull, 1280, 720},   {1281, 720, Motion::kHalf, 1296, 720},
+      {1920, 1080, Motion::kHalf, 1920, 1088}, {482, 1920, Motion::kFull, 482, 1920},
+      {1921, 90, Motion::kHalf, 1936, 256},    {2159, 3839, Motion::kHalf, 2160, 3840},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.width << 'x' << c.height);
+    HostPortDesc port;
+    EXPECT_EQ(UsualMotion(c.width, c.height), c.motion);
+    ASSERT_EQ(ChoosePort(c.width, c.height, c.motion, port).message, "");
+    EXPECT_EQ(port.width, c.port_width);
+    EXPECT_EQ(port.height, c.port_height);
   }
 }
 
@@ -180,12 +198,21 @@ TEST_F(Convert, WritesTheSameFileWithEitherPipeline) {
   }
 }
 
+TEST_F(Convert, FollowsAFastTiltWithHalfSizeMotion) {
+  scene = test::Pan(0, 80);
+  MakePan(480, 640, 2);
+  ASSERT_EQ(Run({"in", "out", "--motion", "half"}), "") << log.Text();
+  EXPECT_TRUE(IsDrawn(OutputFrames(), 1));
+  ASSERT_EQ(Run({"in", "out", "--motion", "full"}), "") << log.Text();
+  EXPECT_FALSE(IsDrawn(OutputFrames(), 1));
+}
+
 TEST_F(Convert, KeepsAndDrawsTenBits) {
   MakePan(333, 201, 3, 10);
   ASSERT_EQ(Run({"in", "out"}), "") << log.Text();
   EXPECT_EQ(Outputs(), "0.1.2");
   const std::vector<PlanarFrame> frames = OutputFrames();
-  ExpectDrawn(frames, 1);
+  EXPECT_TRUE(IsDrawn(frames, 1));
   int with_low_bits = 0;
   for (uint32_t x = 0; x < 333; ++x) with_low_bits += static_cast<int>(Luma(frames[1], x, 100)) % 4 != 0;
   EXPECT_GT(with_low_bits, 200);
@@ -207,6 +234,8 @@ TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
       {"W64 H48 F30:1\n", {"in", "out"}, "in: it has no frames"},
       {"W4096 H2160 F30:1\nF", {"in", "out"}, "frames of 4096x2160 are too large"},
       {"W2162 H2162 F30:1\nF", {"in", "out"}, "frames of 2162x2162 are too large"},
+      {"W1920 H1081 F30:1\nF", {"in", "out", "--motion", "full"}, "1920x1081 are too large for --motion full"},
+      {"W3840 H256 F30:1\nF", {"in", "out", "--motion", "full"}, "too large for --motion full"},
       {"W64 H48 F1:11\nF", {"in", "out"}, "the input rate of 0.0909091 frames/s is not between 0.1 and 1000"},
       {"W64 H48 F501:1\nF", {"in", "out"}, "the output rate of 1002 frames/s is not between"},
       {"W64 H48 F30:1\nF", {"in", "out", "--rate", "481"}, "more than 16 times"},
@@ -230,6 +259,7 @@ TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
       {"", {"in", "out", "--rate", "high"}, "no frame rate"},
       {"", {"in", "out", "--pipeline", "both"}, "sequential or parallel"},
       {"", {"in", "out", "--fallbacks", "some"}, "--fallbacks: choose cuts, all or none, not 'some'"},
+      {"", {"in", "out", "--scale", "2", "--motion", "full"}, "does not go with --motion full"},
       {"", {"in", "out", "--smart-fallback", "101"}, "no percentage"},
   };
   for (const auto& c : cases) {
