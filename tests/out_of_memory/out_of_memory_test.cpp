@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cstring>
 #include <functional>
 
 #include "driver/vote/vote_mgr.h"
@@ -137,8 +138,8 @@ class Stream {
   uint32_t HashAndClearOutputs() const {
     uint32_t hash = 0;
     for (int i = kInputs; i < kInputs + kOutputs; ++i) {
-      hash = hash * 31 + Fnv1a(frames_[i].luma(), usecase_.out.stride, usecase_.out.width, usecase_.out.height);
-      std::fill(frames_[i].luma(), frames_[i].chroma(), 0);
+      hash = hash * 31 + Fnv1a(refs_[i].address, 0, refs_[i].size, 1);
+      std::memset(refs_[i].address, 0, refs_[i].size);
     }
     return hash;
   }
@@ -154,25 +155,19 @@ class OutOfMemoryInUsecase : public OutOfMemory, public testing::WithParamInterf
 TEST_P(OutOfMemoryInUsecase, InOpenLowPowerAndTheStream) {
   const Usecase& usecase = GetParam();
   host::Session session;
-  session.params = {{.key = KOLO_KEY_PIPELINE, .value = usecase.pipeline},
-                    {.key = KOLO_KEY_FORCE_HALF_RES, .value = usecase.out.width >= 512},
-                    {.key = KOLO_KEY_SCALE_MODE_DISABLE, .value = 1}};
+  session.AddParam(KOLO_KEY_PIPELINE, usecase.pipeline);
+  session.AddParam(KOLO_KEY_FORCE_HALF_RES, usecase.out.width >= 512);
   if (usecase.in.width != usecase.out.width) session.AllowScaling();
   ASSERT_EQ(session.Start(), KOLO_OK);
   ZodServiceContext* const ctx = session.context();
 
-  const auto open = [&] {
-    return kolo_svc_open_zod(ctx, 0, &usecase.in, &usecase.out, session.params.data(), session.params.size()) ==
-           KOLO_OK;
-  };
+  const auto open = [&] { return session.Open(usecase.in, usecase.out) == KOLO_OK; };
   ASSERT_NO_FATAL_FAILURE(FailEachAllocation("open", open, [&] { session.Close(); }));
   const auto lpm = [ctx](uint32_t enter) { return [=] { return kolo_svc_lpm_zod(ctx, enter) == KOLO_OK; }; };
   FailEachAllocation("entering low power", lpm(1), lpm(0));
   FailEachAllocation("leaving low power", lpm(0), lpm(1));
-  if (usecase.in.color_format == KOLO_COLOR_NV12) {
-    Stream stream(usecase);
-    FailEachAllocation("stream", [&] { return stream.Convert(session); });
-  }
+  Stream stream(usecase);
+  FailEachAllocation("stream", [&] { return stream.Convert(session); });
 
   FailAllocationAfter(0);
   session.Close();
@@ -180,7 +175,7 @@ TEST_P(OutOfMemoryInUsecase, InOpenLowPowerAndTheStream) {
 }
 
 const HostPortDesc kSmall = host::Nv12Port(256, 160);
-const HostPortDesc kCompressed = {512, 320, 0, 0, KOLO_COLOR_NV12_BREL};
+const HostPortDesc kCompressed = host::BrelPort(512, 320);
 const Usecase kUsecases[] = {
     {"Sequential", KOLO_PIPELINE_SEQUENTIAL, kSmall, kSmall},
     {"Parallel", KOLO_PIPELINE_PARALLEL, kSmall, kSmall},
