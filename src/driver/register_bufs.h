@@ -2,7 +2,7 @@
 // forget. Both work only while no use case is open.
 #pragma once
 
-#include "driver/data.h"
+#include "driver/data/data.h"
 #include "driver/modules.h"
 
 namespace zod::driver::impl {

@@ -1,9 +1,9 @@
 #include "driver/synchronous_impl.h"
 
 #include "driver/buffers.h"
-#include "driver/config.h"
-#include "driver/parallel/pipeline_parallel.h"
-#include "driver/pipeline_sequential.h"
+#include "driver/config/config.h"
+#include "driver/pipelines/parallel/pipeline_parallel.h"
+#include "driver/pipelines/pipeline_sequential.h"
 #include "driver/register_bufs.h"
 #include "driver/timing.h"
 #include "zox/os/log.h"

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "driver/data.h"
+#include "driver/data/data.h"
 #include "driver/modules.h"
 #include "driver/records.h"
 #include "driver/vote/vote_mgr.h"

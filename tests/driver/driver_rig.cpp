@@ -1,4 +1,4 @@
-#include "driver_rig.h"
+#include "driver/driver_rig.h"
 
 #include <gtest/gtest.h>
 

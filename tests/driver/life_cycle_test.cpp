@@ -1,7 +1,7 @@
 // Scratch, open, close and sleep.
 #include <gtest/gtest.h>
 
-#include "driver_rig.h"
+#include "driver/driver_rig.h"
 #include "platform_test.h"
 #include "support/log_capture.h"
 

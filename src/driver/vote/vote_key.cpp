@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "driver/config.h"
+#include "driver/config/config.h"
 #include "driver/vote/saturating_cast.h"
 #include "zox/os/log.h"
 

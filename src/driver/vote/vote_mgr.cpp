@@ -2,7 +2,7 @@
 
 #include <tuple>
 
-#include "driver/config.h"
+#include "driver/config/config.h"
 #include "driver/vote/shared_table.h"
 #include "driver/vote/vote_apply.h"
 #include "driver/vote/vote_lookup.h"
