@@ -1,0 +1,89 @@
+#!/usr/bin/env bash
+# ./run as its users call it, on small videos that ffmpeg makes on the spot. With names, only those cases.
+set -uo pipefail
+run=$(realpath "$(dirname "$0")/../../run")
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+
+# make_video NAME OPTION...: one second at 30 frames/s. Further inputs are 1: a tone, 2: a subtitle.
+make_video() {
+  printf '1\n00:00:00,200 --> 00:00:00,800\nHello\n' >"$folder/subtitle.srt"
+  ffmpeg -nostdin -loglevel error -f lavfi -i testsrc2=size=320x192:rate=30:duration=1 -f lavfi -i sine=duration=1 \
+    -i "$folder/subtitle.srt" -map 0 "${@:2}" -strict unofficial "$1"
+}
+
+sound='-map 1'
+extras='-map 1 -map 2 -metadata title=Holiday'
+hdr='-pix_fmt yuv420p10le -color_trc smpte2084'
+interlaced='-vf setfield=tff -flags +ildct'
+hurried="-vf settb=1/120,setpts=if(lt(N\,4)\,N\,4*N-9) -fps_mode vfr -enc_time_base 1/120 $sound"
+
+plain() { "$run" "$@"; }
+on_one_core() { taskset -c "$(taskset -cp $$ | grep -oE '[0-9]+$')" "$run" "$@"; }
+over_earlier() { echo earlier >"$2" && "$run" "$@"; }
+cut_in_half() { truncate -s $(($(stat -c %s "$1") / 2)) "$1" && over_earlier "$@"; }
+to_full_disk() { ln -s /dev/full "$2" && "$run" "$@"; }
+# The picture is a pipe, which holds the conversion up half-way until somebody opens it. Nobody opens the second.
+interrupted() {
+  echo earlier >"$2"
+  mkfifo "$folder/reached" "$folder/stuck"
+  "$run" "$@" --picture 20 "$folder/reached" --picture 21 "$folder/stuck" &
+  cat "$folder/reached" >/dev/null
+  kill $!
+  wait $! 2>/dev/null
+}
+
+# name | input | its options | how it is run | output and options | status | part of the messages (of the last one
+# after a failure) | what ffprobe must say of the output, or "earlier"
+cases="
+with_sound    | a.mp4 | $sound      | plain        | b.mp4    | 0 | 29 interpolated | r_frame_rate=60/1 nb_frames=59 codec_name=aac
+options       | a.mp4 |             | plain        | b.mkv 75 --fallbacks none | 0 | 73 out | r_frame_rate=75/1
+no_option     | a.mp4 |             | plain        | b.mp4 --fast | 2 | no option --fast |
+picture       | a.mp4 |             | plain        | b.mp4 --picture 1 a.mp4 | 1 | a file of its own |
+host_refuses  | a.mp4 |             | over_earlier | b.mp4 900 | 1 | conversion failed; b.mp4 is left as it was | earlier
+interrupted   | a.mp4 |             | interrupted  | b.mp4    | 143 | interrupted; b.mp4 is left as it was | earlier
+transport     | a.ts  | $sound      | on_one_core  | b.mp4    | 0 | interpolated | r_frame_rate=60/1 codec_type=audio
+ten_bits      | a.mp4 | $hdr        | plain        | b.mp4    | 0 | 29 interpolated | pix_fmt=yuv420p10le color_transfer=smpte2084
+ten_bits_cut  | a.mp4 | $hdr        | plain        | b.avi    | 0 | cut to 8 | pix_fmt=yuv420p
+variable_rate | a.mp4 | $hurried    | plain        | b.mp4    | 0 | read at 30 frames/s | r_frame_rate=60/1 nb_frames=53
+interlaced    | a.mp4 | $interlaced | plain        | b.mp4    | 0 | deinterlaced | field_order=progressive nb_frames=59
+interlaced_y4m| a.y4m | $interlaced | plain        | b.y4m    | 0 | deinterlaced | field_order=progressive
+other_colours | a.y4m | -pix_fmt yuv444p | plain   | b.y4m    | 0 | 29 interpolated | pix_fmt=yuv420p
+enlarged      | a.mp4 | $hdr        | plain        | b.mp4 --scale 1.5 | 0 | cut to 8, as --scale | width=480 nb_frames=30
+raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
+extras        | a.mkv | $extras     | plain        | b.mkv    | 0 | interpolated | codec_type=subtitle TAG:title=Holiday
+extras_to_mp4 | a.mkv | $extras     | plain        | b.mp4    | 0 | interpolated | codec_name=aac codec_name=mov_text TAG:title=Holiday
+extras_lost   | a.mkv | $extras     | plain        | b.y4m    | 0 | cannot hold them: sound, subtitles, title | r_frame_rate=60/1
+cut_off       | a.mp4 | -movflags faststart | cut_in_half | b.mp4 | 1 | a.mp4 is cut off; b.mp4 is left as it was | earlier
+cut_off_y4m   | a.y4m |             | cut_in_half  | b.mp4    | 1 | b.mp4 is left as it was | earlier
+unknown_kind  | a.mp4 |             | plain        | b.movie  | 1 | b.movie is not written |
+full_disk     | a.mp4 |             | to_full_disk | b.mkv    | 1 | ffmpeg cannot write b.mkv |
+"
+
+# Prints what is wrong.
+check() {
+  local input=$1 input_options=$2 how=$3 arguments=($4) status=$5 message=$6 facts=$7 output said fact
+  output=${arguments[0]}
+  make_video "$input" $input_options
+  said=$($how "$input" "${arguments[@]}" 2>&1)
+  (($? == status)) || echo "the exit status is not $status"
+  [[ $( ((status == 0)) && echo "$said" || tail -n 1 <<<"$said") == *"$message"* ]] || echo "it said: $said"
+  ls -A | grep -vxF -e "$input" -e "$output" | sed 's/^/left behind: /'
+  case $facts in
+    '') [[ ! -f $output ]] || echo "$output was written" ;;
+    earlier) [[ $(<"$output") == earlier ]] || echo "the earlier $output was touched" ;;
+    *) for fact in $facts; do
+      grep -qxF "$fact" <(ffprobe -loglevel error -show_streams -show_format "$output") || echo "$output has no $fact"
+    done ;;
+  esac
+}
+
+failures=0
+while IFS='|' read -r name input input_options how arguments status message facts; do
+  [[ -n $name && ($# == 0 || " $* " == *" $name "*) ]] || continue
+  mkdir "$folder/$name" && cd "$folder/$name" || exit
+  problems=$(check "$input" "$input_options" "$how" "$arguments" "$status" "$message" "$facts" </dev/null 2>&1)
+  echo "$name: ${problems:-ok}"
+  [[ -z $problems ]] || failures=$((failures + 1))
+done < <(sed -E 's/ *\| */|/g' <<<"$cases")
+((failures == 0))
