@@ -8,6 +8,7 @@
 #include "mosk.h"
 #include "platform_test.h"
 #include "support/log_capture.h"
+#include "support/recorder.h"
 
 namespace test {
 
@@ -29,12 +30,6 @@ inline Messages operator+(Messages first, const Messages& then) {
   first.insert(first.end(), then.begin(), then.end());
   return first;
 }
-
-template <class Event>
-struct Recorder {
-  std::vector<Event> events;
-  PlatformSink<Event> sink{[this](const Event& event) { events.push_back(event); }};
-};
 
 using Range = std::pair<uintptr_t, uint32_t>;  // address, size
 

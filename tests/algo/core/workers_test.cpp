@@ -9,6 +9,7 @@
 #include "support/allocation_count.h"
 #include "support/buffers.h"
 #include "support/log_capture.h"
+#include "support/recorder.h"
 
 namespace {
 
@@ -50,13 +51,12 @@ int Band_cmd(Ctx* ctx, void* arg) {
 
 TEST(AlgoThreadGroup, SharesTheCallersStackOrItsSize) {
   test::Buffer stack(2 * kStack);
-  std::vector<mosk_thread_attr_t> threads;
-  PlatformSink<mosk_thread_attr_t> sink([&](const mosk_thread_attr_t& attr) { threads.push_back(attr); });
+  test::Recorder<mosk_thread_attr_t> threads;
   ZodThreadGroup group;
   ASSERT_EQ(group.Init({2, stack.data(), 2 * kStack}), ZOX_OK);
-  ASSERT_EQ(threads.size(), 2u);
-  EXPECT_EQ(threads[1].stack_addr, stack.data() + kStack);
-  EXPECT_EQ(threads[1].stack_size, kStack);
+  ASSERT_EQ(threads.events.size(), 2u);
+  EXPECT_EQ(threads.events[1].stack_addr, stack.data() + kStack);
+  EXPECT_EQ(threads.events[1].stack_size, kStack);
 
   LogCapture log;
   EXPECT_EQ(ZodThreadGroup().Init({6, nullptr, 100}), ZOX_FAILED);

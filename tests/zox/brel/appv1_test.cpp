@@ -3,6 +3,7 @@
 #include "platform_test.h"
 #include "support/log_capture.h"
 #include "support/owned_image.h"
+#include "support/recorder.h"
 #include "zox/appv1_breldma.h"
 #include "zox/image_plane.h"
 
@@ -72,8 +73,7 @@ TEST_F(BrelFunctions, NoSessionIsLostByOpeningAgain) {
 }
 
 TEST_F(BrelFunctions, EachDirectionKeepsItsOwnGeometry) {
-  std::vector<PlatformBrelOpen> opens;
-  PlatformSink<PlatformBrelOpen> sink([&](const PlatformBrelOpen& open) { opens.push_back(open); });
+  test::Recorder<PlatformBrelOpen> opens;
   ASSERT_EQ(zox_appv1_breldma_open(&ctx_, &desc_), 0);
   ASSERT_EQ(Encode(), 0);
   ASSERT_EQ(zox_appv1_breldma_close(&ctx_), 0);
@@ -82,7 +82,7 @@ TEST_F(BrelFunctions, EachDirectionKeepsItsOwnGeometry) {
   ASSERT_EQ(zox_appv1_breldma_open_dual_desc(&ctx_, &desc_, &wide.image.fmt_desc), 0);
   ASSERT_EQ(zox_appv1_breldma_enter_lpm(&ctx_), 0);
   ASSERT_EQ(zox_appv1_breldma_exit_lpm(&ctx_), 0);
-  EXPECT_THAT(opens, ElementsAre(FieldsAre(1, 64, 24), FieldsAre(1, 320, 24), FieldsAre(1, 320, 24)));
+  EXPECT_THAT(opens.events, ElementsAre(FieldsAre(1, 64, 24), FieldsAre(1, 320, 24), FieldsAre(1, 320, 24)));
   EXPECT_EQ(zox_appv1_breldma_encode(&ctx_, wide.image.buf, wide_compressed.image.buf), 0);
   ASSERT_EQ(Decode(), 0);
   EXPECT_EQ(image_planes_compare_all(linear_.planes(), decoded_.planes(), nullptr), 0);

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "brel_user.h"
+#include "support/recorder.h"
 
 namespace test {
 namespace {
@@ -18,13 +19,11 @@ class BrelSession : public testing::Test {
   BrelSession() { platform_reset(); }
   ~BrelSession() override { EXPECT_EQ(platform_brel_sessions(), 0u); }
 
-  std::vector<PlatformBrelVote> TakeVotes() { return std::exchange(votes_, {}); }
+  std::vector<PlatformBrelVote> TakeVotes() { return std::exchange(votes_.events, {}); }
 
   LogCapture log_;
-  std::vector<PlatformBrelOpen> opens_;
-  std::vector<PlatformBrelVote> votes_;
-  PlatformSink<PlatformBrelOpen> open_sink_{[this](const PlatformBrelOpen& open) { opens_.push_back(open); }};
-  PlatformSink<PlatformBrelVote> vote_sink_{[this](const PlatformBrelVote& vote) { votes_.push_back(vote); }};
+  test::Recorder<PlatformBrelOpen> opens_;
+  test::Recorder<PlatformBrelVote> votes_;
 };
 
 TEST_F(BrelSession, NothingWorksBeforeInit) {
@@ -62,7 +61,7 @@ TEST_F(BrelSession, SleepsWakesAndCloses) {
     EXPECT_EQ(user.app.ExitSleep(), 0);
     EXPECT_EQ(user.Decode(), 0);
     EXPECT_THAT(TakeVotes(), IsEmpty());
-    EXPECT_THAT(std::exchange(opens_, {}), ElementsAre(FieldsAre(1, 96, 48), FieldsAre(1, 96, 48)));
+    EXPECT_THAT(std::exchange(opens_.events, {}), ElementsAre(FieldsAre(1, 96, 48), FieldsAre(1, 96, 48)));
 
     EXPECT_EQ(user.app.EnterSleep(), 0);
     EXPECT_EQ(user.app.CloseUsecase(), 0);
@@ -131,11 +130,11 @@ TEST_F(BrelSession, SharedUsersHaveOneSessionWithTheLargestVote) {
   BrelUser a, b;
   ASSERT_EQ(a.OpenShared(kFullHd), 0);
   ASSERT_EQ(b.OpenShared(kFullHd), 0);
-  EXPECT_THAT(opens_, ElementsAre(FieldsAre(1, 1920, 1080)));
+  EXPECT_THAT(opens_.events, ElementsAre(FieldsAre(1, 1920, 1080)));
 
   EXPECT_EQ(a.app.Vote({100, 200}), 0);
   EXPECT_EQ(b.app.Vote({150, 50}), 0);
-  EXPECT_THAT(votes_, IsEmpty());
+  EXPECT_THAT(votes_.events, IsEmpty());
   EXPECT_EQ(a.Encode(), 0);
   EXPECT_EQ(b.Encode(), 0);
   EXPECT_THAT(TakeVotes(), ElementsAre(FieldsAre(150, 200)));
@@ -167,7 +166,7 @@ TEST_F(BrelSession, SharedUsersMustStateTheSameWorstCase) {
 
   ASSERT_EQ(first.app.CloseUsecase(), 0);
   EXPECT_EQ(second.OpenShared(relaxed), 0);
-  EXPECT_THAT(opens_.back(), FieldsAre(1, 1056, 1008));
+  EXPECT_THAT(opens_.events.back(), FieldsAre(1, 1056, 1008));
 }
 
 TEST_F(BrelSession, ASharedUsecaseMustFitTheWorstCasesLockedCache) {

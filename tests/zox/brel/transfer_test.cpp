@@ -4,6 +4,7 @@
 #include "brel_layout.h"
 #include "brel_user.h"
 #include "support/allocation_count.h"
+#include "support/recorder.h"
 #include "zox/image/image_obj.h"
 #include "zox/image_plane.h"
 
@@ -165,15 +166,14 @@ TEST(BrelTransfer, RefusedImagesStayUntouchedAndTheUsecaseOpen) {
 TEST(BrelTransfer, CleansTheCachesThatItIsAskedTo) {
   BrelUser user;
   ASSERT_EQ(user.Open(), 0);
-  std::vector<PlatformCacheClean> cleans;
-  PlatformSink<PlatformCacheClean> sink([&](const PlatformCacheClean& clean) { cleans.push_back(clean); });
+  test::Recorder<PlatformCacheClean> cleans;
   ASSERT_EQ(user.app.Encode(user.linear.image, user.compressed.image, {.clean_src = true}), 0);
   ASSERT_EQ(user.app.Decode(user.compressed.image, user.linear.image, {true, true}), 0);
   ASSERT_EQ(user.app.Pad(user.compressed.image, {16}, {true, true}), 0);
   const auto all_of = [](const OwnedImage& frame) {
     return FieldsAre(frame.memory.address(), frame.memory.size(), 2, 1);
   };
-  EXPECT_THAT(cleans,
+  EXPECT_THAT(cleans.events,
               ElementsAre(all_of(user.linear), all_of(user.compressed), all_of(user.linear), all_of(user.compressed)));
 }
 

@@ -9,6 +9,7 @@
 #include "support/buffers.h"
 #include "support/kernel_twin.h"
 #include "support/log_capture.h"
+#include "support/recorder.h"
 #include "userdma_engine.h"
 
 namespace {
@@ -174,8 +175,7 @@ TEST_F(UserDma, ReportsAnEngineInError) {
 }
 
 TEST_F(UserDma, PreparesTheCallersDescriptorsAndFlushesWhatIsBypassed) {
-  std::vector<PlatformCacheClean> cleans;
-  PlatformSink<PlatformCacheClean> sink([&](const PlatformCacheClean& clean) { cleans.push_back(clean); });
+  test::Recorder<PlatformCacheClean> cleans;
   const test::Buffer src(256), middle(128), dst(8);
   for (int i = 0; i < 256; ++i) src[i] = static_cast<uint8_t>(i);
 
@@ -185,7 +185,8 @@ TEST_F(UserDma, PreparesTheCallersDescriptorsAndFlushesWhatIsBypassed) {
   ASSERT_EQ(DMA_memcopy_2D_ex(dst.data(), middle.data(), &rect, 2, 2, /*dst_stride=*/4, /*src_stride=*/30,
                               /*dst_width_offset=*/1, /*src_width_offset=*/10, 1, 0, /*bypass_src=*/1),
             ZOX_OK);
-  EXPECT_THAT(cleans, ElementsAre(FieldsAre(middle.address(), 192, 2, 1), FieldsAre(middle.address(), 128, 2, 1)));
+  EXPECT_THAT(cleans.events,
+              ElementsAre(FieldsAre(middle.address(), 192, 2, 1), FieldsAre(middle.address(), 128, 2, 1)));
   EXPECT_EQ(middle[1], 0);
 
   userdma_start(&run);

@@ -7,6 +7,7 @@
 #include "support/allocation_count.h"
 #include "support/log_capture.h"
 #include "support/owned_image.h"
+#include "support/recorder.h"
 #include "zox/image_plane.h"
 #include "zox/pixel_pipe/pixel_pipe.h"
 
@@ -238,8 +239,7 @@ TEST_F(Transfer, WhatEndsARunningTransferWaitsForIt) {
 
 TEST_F(Transfer, FlushesWhatTheOptionsAskFor) {
   constexpr CacheClean kFlush = CacheClean::kFlushAndInvalidate;
-  std::vector<PlatformCacheClean> cleans;
-  PlatformSink<PlatformCacheClean> sink([&](const PlatformCacheClean& clean) { cleans.push_back(clean); });
+  test::Recorder<PlatformCacheClean> cleans;
   OwnedImage dst(DescOf(IMAGE_FMT_NV12, 96, 48));
   const auto whole = [](const OwnedImage& image) {
     return FieldsAre(image.memory.address(), image.memory.size(), 2, 1);
@@ -252,7 +252,8 @@ TEST_F(Transfer, FlushesWhatTheOptionsAskFor) {
     const LinearRegionDesc shifted{tile.address(), 16, uncached, 80, 32};
     EXPECT_EQ(pipe.TransferRoi({.width = 8, .height = 4}, shifted, {.blocking = 1, .cache_clean = kFlush}), ZOX_OK);
   }
-  EXPECT_THAT(cleans, ElementsAre(whole(frame), whole(dst), whole(frame), FieldsAre(tile.address() + 16, 320, 2, 1)));
+  EXPECT_THAT(cleans.events,
+              ElementsAre(whole(frame), whole(dst), whole(frame), FieldsAre(tile.address() + 16, 320, 2, 1)));
 }
 
 TEST_F(Transfer, PlacesALaterTileInTheRegionOfTheFirst) {
