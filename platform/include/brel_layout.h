@@ -35,15 +35,18 @@ struct Format {
   bool has_chroma;
 };
 
+constexpr Format k8BitFrame = {Coding::k8Bit, true};
+constexpr Format k8BitLuma = {Coding::k8Bit, false};
+
 // Nothing for a format that is not compressed.
 constexpr std::optional<Format> FormatOf(image_fmt_t fmt) {
   switch (fmt) {
     case IMAGE_FMT_NV12_BREL:
     case IMAGE_FMT_NV21_BREL:
-      return Format{Coding::k8Bit, true};
+      return k8BitFrame;
     case IMAGE_FMT_NV12_Y_BREL:
     case IMAGE_FMT_NV21_Y_BREL:
-      return Format{Coding::k8Bit, false};
+      return k8BitLuma;
     case IMAGE_FMT_P010_BREL:
       return Format{Coding::kP010, true};
     case IMAGE_FMT_P010_Y_BREL:

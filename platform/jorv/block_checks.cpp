@@ -96,7 +96,7 @@ bool IsPossibleGradient(const JorvfrcParam& param, Size size) {
 
 bool IsLuma(const JorvmvrParam& param, const void* address, const JorvFrame& frame, Size size) {
   if (address == nullptr) return false;
-  if (param.is_brel) return HoldsCompressed(frame, {brel::Coding::k8Bit, false}, size);
+  if (param.is_brel) return HoldsCompressed(frame, brel::k8BitLuma, size);
   return HoldsLinear(frame, size.width, size.height, 1);
 }
 

@@ -56,7 +56,7 @@ mc::CandidateCosts CostsOf(uint32_t unreliable, uint32_t border, uint32_t length
 }
 
 brel::Frame CompressedLuma(const JorvmvrParam& param, int frame_divisor, const void* address) {
-  return brel::Frame(const_cast<void*>(address), {brel::Coding::k8Bit, false}, param.width / frame_divisor,
+  return brel::Frame(const_cast<void*>(address), brel::k8BitLuma, param.width / frame_divisor,
                      param.height / frame_divisor);
 }
 

@@ -19,7 +19,7 @@ bool IsImageSize(uint32_t width, uint32_t height) {
 // Whether the luma, which is all that the engine touches, lies within `size` bytes.
 bool LumaFits(const _kovaImageInfo& info, uint32_t size) {
   if (!IsImageSize(info.width, info.height)) return false;
-  if (!IsLinear(info.format)) return brel::LayoutOf({brel::Coding::k8Bit, false}, info.width, info.height).size <= size;
+  if (!IsLinear(info.format)) return brel::LayoutOf(brel::k8BitLuma, info.width, info.height).size <= size;
   return info.stride[0] >= info.width && uint64_t{info.stride[0]} * info.height <= info.plane_size[0] &&
          info.plane_size[0] <= size;
 }

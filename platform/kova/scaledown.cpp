@@ -16,7 +16,7 @@ static_assert(kKovaMaxScaleFactor <= mc::kMaxShrinkFactor);
 std::optional<brel::Frame> CompressedLuma(const _kovaImage& image) {
   const _kovaImageInfo& info = image.info;
   if (info.format != KOVA_COLOR_BREL_LUMA && info.format != KOVA_COLOR_BREL_NV12) return std::nullopt;
-  return brel::Frame(image.buffer->address, {brel::Coding::k8Bit, false}, info.width, info.height);
+  return brel::Frame(image.buffer->address, brel::k8BitLuma, info.width, info.height);
 }
 
 mc::Plane<uint8_t> LumaOf(const _kovaImage& image) {
