@@ -69,5 +69,6 @@ inline void LapFused(PairFlow& flow, std::initializer_list<Label> steps) {
 constexpr Label SeqOnly(const char* text) { return {nullptr, text, nullptr}; }
 constexpr Label ParOnly(const char* text) { return {nullptr, nullptr, text}; }
 constexpr Label RefAndSeq(const char* text) { return {text, text, nullptr}; }
+constexpr Label OrParallel(const char* text, const char* par) { return {text, text, par}; }
 
 }  // namespace zod::algo::mv_post_proc::impl

@@ -19,6 +19,10 @@ void MakeNextImagesPrevious(Ctx& c) {
   std::swap(c.me[BW].subpel, c.me[FW].subpel);
 }
 
+void BuildLargeLevels(PairFlow& flow, uint32_t first_frame) {
+  flow.bands(ReduceFrames_cmd, flow.workers(), &first_frame);
+}
+
 void BuildSmallLevels(PairFlow& flow, uint32_t first_frame) {
   constexpr int kMaxBranches = 4;
   const Ctx& c = flow.c;
@@ -44,48 +48,45 @@ void BuildSmallLevels(PairFlow& flow, uint32_t first_frame) {
   flow.batch(lanes, count);
 }
 
-// Only the parallel form ever builds one frame alone.
-void TraceLargeLevels(PairFlow& flow, bool both) {
-  if (!flow.c.me_enable) {
-    const char* sequential = "4 x downscale_x2: cycles=%u\n";
-    flow.lap({sequential, sequential, both ? "2 x downscale_x2: cycles=%u\n" : "1 x downscale_x2: cycles=%u\n"});
-  } else if (flow.form != Form::par) {
-    LapFused(flow, {"4 x downscale_x2: cycles=%u\n", "2 x lpf_3x3 full buffers: cycles=%u\n",
-                    "2 x downscale_x2_vrt: cycles=%u\n"});
-  } else if (both) {
-    LapFused(flow,
-             {"2 x downscale_x2 + 2 x lpf_3x3: cycles=%u\n", "2 x downscale_x2 + 2 x downscale_x2_vrt: cycles=%u\n"});
-  } else {
-    LapFused(flow,
-             {"1 x downscale_x2 + 1 x lpf_3x3: cycles=%u\n", "1 x downscale_x2 + 1 x downscale_x2_vrt: cycles=%u\n"});
-  }
-}
+// The trace lines of a step, for both frames or for the next alone; only the parallel form builds one alone.
+struct Lines {
+  std::initializer_list<Label> both;
+  std::initializer_list<Label> one;
+};
 
-void TraceSmallLevels(PairFlow& flow, bool both) {
-  if (!flow.c.me_enable) {
-    flow.lap(ParOnly(both ? "2 x downscale_x2: cycles=%u\n" : "1 x downscale_x2: cycles=%u\n"));
-  } else if (both) {
-    LapFused(flow, {"2 x downscale_x4x2: cycles=%u\n", RefAndSeq("2 x downscale_x4: cycles=%u\n"),
-                    ParOnly("2nd 2 x downscale_x4_ver1: cycles=%u\n"),
-                    RefAndSeq("2 x downscale_x8 + 2 x lpf dsx8: cycles=%u\n"), "2 x lpf_3x3 x16 buffers: cycles=%u\n",
-                    ParOnly("4 x calc_sub_pixel_shift_image: cycles=%u\n")});
-  } else {
-    LapFused(flow,
-             {"1 x downscale_x4x2=%u\n", "1 x downscale_x4_ver1: cycles=%u\n", "1 x lpf_3x3 x16 buffers: cycles=%u\n"});
-  }
-}
+struct Step {
+  void (*build)(PairFlow& flow, uint32_t first_frame);
+  Lines plain;
+  Lines with_estimation;
+};
+
+constexpr Step kSteps[] = {
+    {BuildLargeLevels,
+     {{OrParallel("4 x downscale_x2: cycles=%u\n", "2 x downscale_x2: cycles=%u\n")},
+      {"1 x downscale_x2: cycles=%u\n"}},
+     {{OrParallel("4 x downscale_x2: cycles=%u\n", "2 x downscale_x2 + 2 x lpf_3x3: cycles=%u\n"),
+       OrParallel("2 x lpf_3x3 full buffers: cycles=%u\n", "2 x downscale_x2 + 2 x downscale_x2_vrt: cycles=%u\n"),
+       RefAndSeq("2 x downscale_x2_vrt: cycles=%u\n")},
+      {"1 x downscale_x2 + 1 x lpf_3x3: cycles=%u\n", "1 x downscale_x2 + 1 x downscale_x2_vrt: cycles=%u\n"}}},
+    {BuildSmallLevels,
+     {{ParOnly("2 x downscale_x2: cycles=%u\n")}, {"1 x downscale_x2: cycles=%u\n"}},
+     {{"2 x downscale_x4x2: cycles=%u\n",
+       OrParallel("2 x downscale_x4: cycles=%u\n", "2nd 2 x downscale_x4_ver1: cycles=%u\n"),
+       RefAndSeq("2 x downscale_x8 + 2 x lpf dsx8: cycles=%u\n"), "2 x lpf_3x3 x16 buffers: cycles=%u\n",
+       ParOnly("4 x calc_sub_pixel_shift_image: cycles=%u\n")},
+      {"1 x downscale_x4x2=%u\n", "1 x downscale_x4_ver1: cycles=%u\n", "1 x lpf_3x3 x16 buffers: cycles=%u\n"}}},
+};
 
 }  // namespace
 
 void Pyramid(PairFlow& flow, bool both) {
-  uint32_t first_frame = both ? PREV : NEXT;
   if (!both) MakeNextImagesPrevious(flow.c);
-
   flow.cycles();
-  flow.bands(ReduceFrames_cmd, flow.workers(), &first_frame);
-  TraceLargeLevels(flow, both);
-  BuildSmallLevels(flow, first_frame);
-  TraceSmallLevels(flow, both);
+  for (const Step& step : kSteps) {
+    step.build(flow, both ? PREV : NEXT);
+    const Lines& lines = flow.c.me_enable ? step.with_estimation : step.plain;
+    LapFused(flow, both ? lines.both : lines.one);
+  }
   flow.c.this_call.pyramid = true;
 }
 

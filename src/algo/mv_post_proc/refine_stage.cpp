@@ -1,8 +1,9 @@
 // The last stage of a frame pair: makes the vectors in mv_out trustworthy, and works out the info words and the
-// metadata. kSteps at the end of the file is the order.
+// metadata. RefineStage at the end of the file is the order.
 //
-// Fields and frames stay where they are. A step takes the fast memory that its vector kernel is entitled to, so that
-// the stage's demand on the heap is right, and calls the kernel's core.
+// A step is a row of a table: when it runs, its kernel calls, its trace line, and the fast memory that its vector
+// kernel is entitled to. RunSteps holds that memory, so that the stage's demand on the heap is right; fields and frames
+// stay where they are.
 #include "algo/core/frame_box.h"
 #include "algo/core/word_fields.h"
 #include "algo/fallback/border_rules.h"
@@ -16,37 +17,49 @@ namespace {
 
 // Bytes of fast memory in the sequential form, and for all workers together in the parallel one.
 struct WorkAreaSize {
-  uint32_t seq;
-  uint32_t par;
+  uint32_t seq = 0;
+  uint32_t par = 0;
 };
 
-constexpr WorkAreaSize kFirstCrossCheckArea = {128, 4 * 128};
-constexpr WorkAreaSize kCrossCheckArea = {128, 2 * 128};
-constexpr WorkAreaSize kRefine32Area = {10240, 2 * 10240};
-constexpr WorkAreaSize kRefine8Area = {2048, 2 * 4096};
-constexpr WorkAreaSize kCrosshairArea = {512, 3072};
-constexpr WorkAreaSize kGlobalFallbackArea = {62464, 61696};
-constexpr WorkAreaSize kCoverMapArea = {512, 512};
+struct Step {
+  bool (*runs)(const PairFlow&);
+  void (*work)(PairFlow&);
+  Label label = nullptr;
+  WorkAreaSize area = {};
+};
 
-// Runs `work` while the area is held; fails without running it when the area is refused.
-template <class Work>
-int WithWorkArea(PairFlow& flow, WorkAreaSize size, Work work) {
+// Until a work area is refused.
+template <size_t kCount>
+int RunSteps(PairFlow& flow, const Step (&steps)[kCount]) {
   const bool parallel = flow.form == Form::par;
-  const Block area = flow.block(parallel ? size.par : size.seq, /*one_page=*/true);
-  if (!area) {
-    ZOX_LOG(ZOX_LOG_ERROR, "%s: VTCM Request failure...Aborting.\n",
-            parallel ? "McMVOriginalProcessing_task" : "SEBU_McMVOriginalProcessing");
-    return ZOX_FAILED;
+  for (const Step& step : steps) {
+    if (!step.runs(flow)) continue;
+    flow.cycles();
+    const uint32_t bytes = parallel ? step.area.par : step.area.seq;
+    const Block area = bytes != 0 ? flow.block(bytes, /*one_page=*/true) : Block();
+    if (!area) {
+      return ZOX_FAIL_AS(parallel ? "McMVOriginalProcessing_task" : "SEBU_McMVOriginalProcessing", ZOX_FAILED,
+                         "%s: VTCM Request failure...Aborting.\n");
+    }
+    step.work(flow);
+    flow.lap(step.label);
   }
-  work();
   return ZOX_OK;
+}
+
+bool Always(const PairFlow&) { return true; }
+bool InReferenceForm(const PairFlow& flow) { return flow.form == Form::ref; }
+template <bool (*kRuns)(const PairFlow&)>
+bool Not(const PairFlow& flow) {
+  return !kRuns(flow);
 }
 
 // ---- Black borders ----
 
-void TraceBorderSettings(const Ctx& c) {
+void TraceBorderSettings(PairFlow& flow) {
+  const Ctx& c = flow.c;
   const BlackBorderConfig& s = c.mc_config->border;
-  ZOX_LOG(ZOX_LOG_LOW, "is_first_black_border=%d\n", c.is_first_black_border);
+  ZOX_LOG(ZOX_LOG_LOW, "is_first_black_border=%d\n", c.first_frame);
   const int whole[] = {s.BLACK_BORDER_DETECT_EN, s.bb_log2_blk_size,    s.bb_outer_margin_blks, s.bb_guard_en,
                        s.bb_blk_count,           s.bb_blk_temp_var_thr, s.bb_pix_refine_pct,    s.bb_guard_pix};
   const float real[] = {s.bb_blk_mean_thr,      s.bb_blk_var_thr_min,   s.bb_blk_var_thr_max, s.bb_blk_var_luma_norm,
@@ -61,11 +74,15 @@ void TraceBox(const char* kind, const black_border_coords_t& box) {
   ZOX_LOG(ZOX_LOG_LOW, "Coordinates: Left border %s%d Right border %s%d\n", kind, box.left, kind, box.right);
 }
 
-int FindBlackBorders(PairFlow& flow) {
+void TraceBoxes(PairFlow& flow) {
+  TraceBox("", flow.c.bb_box);
+  TraceBox("blk ", flow.c.bb_block);
+  TraceBox("outer ", flow.c.bb_outer);
+}
+
+void FindBlackBorders(PairFlow& flow) {
   Ctx& c = flow.c;
   c.is_first_black_border = c.first_frame;
-  if (flow.form == Form::ref) TraceBorderSettings(c);
-
   c.bb_box = WholeFrameBox(c.dim);
   if (c.mc_config->border.BLACK_BORDER_DETECT_EN) {
     black_border_detect_seq(&c.bb_box, &c.bb_ctx, c.is_first_black_border, &c.frame[PREV], &c.stats[PREV].level[0],
@@ -73,15 +90,13 @@ int FindBlackBorders(PairFlow& flow) {
   }
   black_border_detect_get_blk_border(&c.bb_block, &c.bb_box, c.mc_config);
   get_black_border_outer(&c.bb_outer, &c.bb_block, c.mc_config, c.dim.width, c.dim.height);
-  flow.lap("black_border_detect: cycles=%u\n");
-
-  if (flow.form == Form::ref) {
-    TraceBox("", c.bb_box);
-    TraceBox("blk ", c.bb_block);
-    TraceBox("outer ", c.bb_outer);
-  }
-  return ZOX_OK;
 }
+
+constexpr Step kBorderSteps[] = {
+    {InReferenceForm, TraceBorderSettings},
+    {Always, FindBlackBorders, "black_border_detect: cycles=%u\n"},
+    {InReferenceForm, TraceBoxes},
+};
 
 // ---- Refinement by the engine ----
 
@@ -119,92 +134,91 @@ void TakeEngineResults(PairFlow& flow) {
 
 // ---- Refinement in software ----
 
-void CrossCheck8x8(Ctx& c) {
+void CrossCheck8x8(PairFlow& flow) {
+  Ctx& c = flow.c;
   MVCrossCheck(&c.mv_out[BW].level[0], &c.mv_out[FW].level[0], &c.info.level[0], &c.mc_config->xchk8);
 }
 
-void CrossCheck32x32(Ctx& c) {
+void CrossCheck32x32(PairFlow& flow) {
+  Ctx& c = flow.c;
   MVCrossCheck(&c.mv_out[BW].level[2], &c.mv_out[FW].level[2], &c.info.level[2], &c.mc_config->xchk32);
 }
 
-int CheckBothLevels(PairFlow& flow) {
-  return WithWorkArea(flow, kFirstCrossCheckArea, [&flow, &c = flow.c] {
-    CrossCheck8x8(c);
-    if (flow.form != Form::par) flow.lap("MVCrossCheck info_x1: cycles=%u\n");
-    if (!c.me_enable) {
-      for (const uint32_t direction : {BW, FW}) load_mvecs_block_median_filter(c, direction);
-      flow.lap("Generate32x32MVs: cycles=%u\n");
-    }
-    CrossCheck32x32(c);
-    const char* text = "MVCrossCheck info_x4: cycles=%u\n";
-    flow.lap({text, text, c.me_enable ? "MVCrossCheck info_x1_x4: cycles=%u\n" : text});
-  });
+void CrossCheckBoth(PairFlow& flow) {
+  CrossCheck8x8(flow);
+  CrossCheck32x32(flow);
 }
 
-int Refine32x32(PairFlow& flow) {
-  const RefineConfig& config = flow.c.mc_config->ref32;
-  if (!config.EN_REF || !RequireRefine32Pitch(__func__, config)) return ZOX_OK;
-  const int status = WithWorkArea(flow, kRefine32Area, [&] {
-    uint32_t directions[] = {BW, FW};
-    flow.batch({{0, Refinement32x32Dir_cmd, &directions[BW]}, {1, Refinement32x32Dir_cmd, &directions[FW]}});
-    flow.lap("OutlierCorrectionByCandidateSearch32x32: cycles=%u\n");
-  });
-  if (status != ZOX_OK) return status;
-  return WithWorkArea(flow, kCrossCheckArea, [&] {
-    CrossCheck32x32(flow.c);
-    flow.lap("MVCrossCheck2 info_x4: cycles=%u\n");
-  });
+void Make32x32Vectors(PairFlow& flow) {
+  for (const uint32_t direction : {BW, FW}) load_mvecs_block_median_filter(flow.c, direction);
 }
 
-int Refine8x8(PairFlow& flow) {
-  const RefineConfig& config = flow.c.mc_config->ref8;
-  if (!config.EN_REF || !RequireRefine8Pitch(__func__, config)) return ZOX_OK;
-  const int status = WithWorkArea(flow, kRefine8Area, [&] {
-    Refine8Form form = flow.form == Form::ref ? Refine8Form::kPlain : Refine8Form::kVector;
-    if (form == Refine8Form::kPlain) TraceRefine8Settings(*flow.c.mc_config);
-    flow.bands(Refinement8x8_cmd, flow.workers(), &form);
-    const char* text = "OutlierCorrectionByCandidateSearch8x8: cycles=%u\n";
-    flow.lap({text, text,
-              flow.workers() > 2 ? "OutlierCorrectionByCandidateSearch8x8_ver1: cycles=%u\n"
-                                 : "OutlierCorrectionByCandidateSearch8x8_ver2: cycles=%u\n"});
-  });
-  if (status != ZOX_OK) return status;
-  return WithWorkArea(flow, kCrossCheckArea, [&] {
-    CrossCheck8x8(flow.c);
-    flow.lap("MVCrossCheck2 info_x1: cycles=%u\n");
-  });
+void Refine32x32(PairFlow& flow) {
+  uint32_t directions[] = {BW, FW};
+  flow.batch({{0, Refinement32x32Dir_cmd, &directions[BW]}, {1, Refinement32x32Dir_cmd, &directions[FW]}});
 }
 
-using Step = int (*)(PairFlow&);
+void Refine8x8(PairFlow& flow) {
+  Refine8Form form = flow.form == Form::ref ? Refine8Form::kPlain : Refine8Form::kVector;
+  if (form == Refine8Form::kPlain) TraceRefine8Settings(*flow.c.mc_config);
+  flow.bands(Refinement8x8_cmd, flow.workers(), &form);
+}
 
-// Until one fails. Each step's cycles are its own.
-template <size_t kCount>
-int RunSteps(PairFlow& flow, const Step (&steps)[kCount]) {
-  for (const Step step : steps) {
-    flow.cycles();
-    if (const int status = step(flow)) return status;
+bool Estimated(const PairFlow& flow) { return flow.c.me_enable; }  // which has left 32x32 vectors
+bool ChecksBothAtOnce(const PairFlow& flow) { return flow.form == Form::par && Estimated(flow); }
+bool HasManyWorkers(const PairFlow& flow) { return flow.workers() > 2; }
+
+constexpr WorkAreaSize kFirstCheckArea = {128, 4 * 128};
+constexpr WorkAreaSize kSecondCheckArea = {128, 2 * 128};
+constexpr WorkAreaSize kRefine8Area = {2048, 2 * 4096};
+
+constexpr Step kCheckSteps[] = {
+    {Not<ChecksBothAtOnce>, CrossCheck8x8, RefAndSeq("MVCrossCheck info_x1: cycles=%u\n"), kFirstCheckArea},
+    {Not<Estimated>, Make32x32Vectors, "Generate32x32MVs: cycles=%u\n"},
+    {Not<ChecksBothAtOnce>, CrossCheck32x32, "MVCrossCheck info_x4: cycles=%u\n", kFirstCheckArea},
+    {ChecksBothAtOnce, CrossCheckBoth, "MVCrossCheck info_x1_x4: cycles=%u\n", kFirstCheckArea},
+};
+
+constexpr Step kRefine32Steps[] = {
+    {Always, Refine32x32, "OutlierCorrectionByCandidateSearch32x32: cycles=%u\n", {10240, 2 * 10240}},
+    {Always, CrossCheck32x32, "MVCrossCheck2 info_x4: cycles=%u\n", kSecondCheckArea},
+};
+
+constexpr Step kRefine8Steps[] = {
+    {HasManyWorkers, Refine8x8, "OutlierCorrectionByCandidateSearch8x8_ver1: cycles=%u\n", kRefine8Area},
+    {Not<HasManyWorkers>, Refine8x8,
+     OrParallel("OutlierCorrectionByCandidateSearch8x8: cycles=%u\n",
+                "OutlierCorrectionByCandidateSearch8x8_ver2: cycles=%u\n"),
+     kRefine8Area},
+    {Always, CrossCheck8x8, "MVCrossCheck2 info_x1: cycles=%u\n", kSecondCheckArea},
+};
+
+int RefineInSoftware(PairFlow& flow) {
+  const McConfig& config = *flow.c.mc_config;
+  flow.trace(ParOnly("Using SW Refinement\n"));
+  if (const int status = RunSteps(flow, kCheckSteps)) return status;
+  if (config.ref32.EN_REF && RequireRefine32Pitch("Refine32x32", config.ref32)) {
+    if (const int status = RunSteps(flow, kRefine32Steps)) return status;
   }
-  return ZOX_OK;
+  return config.ref8.EN_REF && RequireRefine8Pitch("Refine8x8", config.ref8) ? RunSteps(flow, kRefine8Steps) : ZOX_OK;
 }
 
 // Software also steps in when the engine fails.
 int Refine(PairFlow& flow) {
   const bool lend_vtcm = flow.form == Form::par;
+  flow.cycles();
   if (lend_vtcm) flow.vtcm->Release();
   const bool engine_delivered = RunEngines(flow);
   if (engine_delivered) TakeEngineResults(flow);
   if (lend_vtcm) {
     if (const int status = flow.vtcm->HeapTabSetup(/*release_on_failure=*/true)) return status;
   }
-  if (engine_delivered) return ZOX_OK;
-
-  flow.trace(ParOnly("Using SW Refinement\n"));
-  return RunSteps(flow, {CheckBothLevels, Refine32x32, Refine8x8});
+  return engine_delivered ? ZOX_OK : RefineInSoftware(flow);
 }
 
 // ---- What motion compensation handles badly ----
 
-int MarkSmallObjects(PairFlow& flow) {
+void MarkSmallObjects(PairFlow& flow) {
   Ctx& c = flow.c;
   const MvArrDesc_s* const matches = &c.sad_match[BW];
   if (flow.form == Form::ref) {
@@ -213,111 +227,112 @@ int MarkSmallObjects(PairFlow& flow) {
     SEBU_SmallObjectHandling(&c.stats[NEXT].level[0], matches, c.mc_config, &c.info.level[0], BW, /*part=*/0);
     SEBU_SmallObjectHandling(&c.stats[PREV].level[0], matches, c.mc_config, &c.info.level[0], FW, /*part=*/0);
   }
-  flow.lap(ParOnly("SmallObjHandling: cycles=%u\n"));
-  return ZOX_OK;
 }
 
 // Before the overlay step changes the vectors.
-int DetectScrolling(PairFlow& flow) {
+void DetectScrolling(PairFlow& flow) {
   Ctx& c = flow.c;
-  c.scroll = false;
-  if (c.mc_config->fallback.EN_FB && c.mc_config->fallback.SCROLL_FB_EN) {
-    c.scroll = FallbackScrollMotion(&c.mv_out[BW].level[0], &c.mv_out[FW].level[0]);
-    flow.lap("FallbackForLargeMotionStillBackground: cycles=%u\n");
-  }
-  return ZOX_OK;
+  c.scroll = FallbackScrollMotion(&c.mv_out[BW].level[0], &c.mv_out[FW].level[0]);
 }
 
-int HoldOverlaysStill(PairFlow& flow) {
+void HoldOverlaysStill(PairFlow& flow) {
   Ctx& c = flow.c;
-  if (!c.mc_config->interp.osd_en) return ZOX_OK;
-  MvArrDesc_s* const backward = &c.mv_out[BW].level[0];
-  MvArrDesc_s* const forward = &c.mv_out[FW].level[0];
-  OSD_handling(backward, forward, &c.mv_last[BW], &c.mv_last[FW], &c.info.level[0], c.mc_config,
-               &c.stats[PREV].level[0], &c.stats[NEXT].level[0], &c.sad_zero, c.first_frame);
-  flow.lap("OSD_handling: cycles=%u\n");
-
-  if (c.mc_config->interp.xhair_en) {
-    const int status = WithWorkArea(flow, kCrosshairArea, [&] {
-      CrosshairDetection(&c.frame[PREV], &c.frame[NEXT], &c.dim, backward, forward, &c.mv_last[BW], &c.mv_last[FW],
-                         &c.info.level[0], c.mc_config, c.first_frame);
-    });
-    if (status != ZOX_OK) return status;
-  }
-  flow.lap("CrosshairDetection: cycles=%u\n");
-
-  for (const uint32_t direction : {BW, FW}) CopyWordField(c.mv_out[direction].level[0], c.mv_last[direction]);
-  return ZOX_OK;
+  OSD_handling(&c.mv_out[BW].level[0], &c.mv_out[FW].level[0], &c.mv_last[BW], &c.mv_last[FW], &c.info.level[0],
+               c.mc_config, &c.stats[PREV].level[0], &c.stats[NEXT].level[0], &c.sad_zero, c.first_frame);
 }
 
-int DecideGlobalFallback(PairFlow& flow) {
+void HoldCrosshairStill(PairFlow& flow) {
   Ctx& c = flow.c;
-  if (!c.mc_config->fallback.EN_FB || !c.mc_config->fallback.EN_GFB) return ZOX_OK;
-  return WithWorkArea(flow, kGlobalFallbackArea, [&] {
-    GlobalFallback(&c);
-    c.scene_gfb_reset = false;
-    flow.lap({nullptr, "SEBU_GlobalFallback: cycles=%u\n", "GlobalFallback cycles=%u\n"});
-    if (c.scroll) c.gfb.factor = kFullFallback;
-    PostSmartFallback(c);
-    PostSceneFallback(c);
-  });
+  CrosshairDetection(&c.frame[PREV], &c.frame[NEXT], &c.dim, &c.mv_out[BW].level[0], &c.mv_out[FW].level[0],
+                     &c.mv_last[BW], &c.mv_last[FW], &c.info.level[0], c.mc_config, c.first_frame);
 }
 
-int MarkLocalFallback(PairFlow& flow) {
+void KeepVectorsForNextPair(PairFlow& flow) {
+  for (const uint32_t direction : {BW, FW}) CopyWordField(flow.c.mv_out[direction].level[0], flow.c.mv_last[direction]);
+}
+
+void DecideGlobalFallback(PairFlow& flow) {
   Ctx& c = flow.c;
-  if (!c.mc_config->fallback.EN_FB) return ZOX_OK;
+  GlobalFallback(&c);
+  c.scene_gfb_reset = false;
+  if (c.scroll) c.gfb.factor = kFullFallback;
+  PostSmartFallback(c);
+  PostSceneFallback(c);
+}
+
+void MarkLocalFallback(PairFlow& flow) {
+  Ctx& c = flow.c;
   LocalFallback(&c.info.level[0], &c.stats[PREV].level[0], &c.stats[NEXT].level[0], &c.gfb_change.level[0], c.mc_config,
                 &c.gfb);
-  flow.lap({"LocalFallback: cycles=%u\n", "SEBU_LocalFallback: cycles=%u\n", "LocalFallback: cycles=%u\n"});
-  return ZOX_OK;
 }
 
-int MeasureForLocalFallback(PairFlow& flow) {
+void MeasureForLocalFallback(PairFlow& flow) {
   Ctx& c = flow.c;
-  if (!c.mc_config->local.LOCAL_FB_EN_UPDATELFBK) return ZOX_OK;
-  MeanVector& backward = c.lfb_mean_mv[BW];
-  MeanVector& forward = c.lfb_mean_mv[FW];
+  auto& [backward, forward] = c.lfb_mean_mv;
   c.lfb_edge_count = AnalyzeStatsForUpdateLocalFbk(
       &c.stats[PREV].level[0], &c.stats[NEXT].level[0], &c.mv_out[FW].level[0], &c.mv_out[BW].level[0], c.mc_config,
       &c.info_aux.level[0], &forward.x, &forward.y, &backward.x, &backward.y, &c.gfb_state.large_motion);
-  const char* text = "SEBU_AnalyzeStatsForUpdateLocalFbk: cycles=%u\n";
-  flow.lap({"AnalyzeStatsForUpdateLocalFbk: cycles=%u\n", text, text});
+}
+
+void TraceMeanVectors(PairFlow& flow) {
+  const auto& [backward, forward] = flow.c.lfb_mean_mv;
   flow.trace(SeqOnly("mv_bw_avg_x=%d, mv_bw_avg_y=%d, mv_fw_avg_x=%d, mv_fw_avg_y=%d\n"), backward.x, backward.y,
              forward.x, forward.y);
-  return ZOX_OK;
 }
 
-int MarkOcclusions(PairFlow& flow) {
-  return WithWorkArea(flow, kCoverMapArea, [&flow, &c = flow.c] {
-    CoverUncoverMap(&c.mv_out[BW].level[0], &c.mv_out[FW].level[0], c.dim.width, c.dim.height, &c.info.level[0],
-                    /*t=*/0, &c.bb_box, &c.mc_config->occlusion);
-    flow.lap({"CoverUncoverMap: cycles=%u\n", "CoverUncoverMap=%u\n", "CoverUncoverMap: cycles=%u\n"});
-  });
+void MarkOcclusions(PairFlow& flow) {
+  Ctx& c = flow.c;
+  CoverUncoverMap(&c.mv_out[BW].level[0], &c.mv_out[FW].level[0], c.dim.width, c.dim.height, &c.info.level[0],
+                  /*t=*/0, &c.bb_box, &c.mc_config->occlusion);
 }
 
-int ChooseGradientFilter(PairFlow& flow) {
+void ChooseGradientFilter(PairFlow& flow) {
   Ctx& c = flow.c;
   c.gradient_filter_mode = static_cast<uint8_t>(AnalyzeMVandEnableGradFilter(&c.mv_out[FW].level[0], c.mc_config));
   flow.trace("gradient_filter_mode=%d\n", c.gradient_filter_mode);
-  return ZOX_OK;
 }
 
+bool WithOverlays(const PairFlow& flow) { return flow.c.mc_config->interp.osd_en; }
+bool WithCrosshair(const PairFlow& flow) { return WithOverlays(flow) && flow.c.mc_config->interp.xhair_en; }
+bool WithOverlaysOnly(const PairFlow& flow) { return WithOverlays(flow) && !WithCrosshair(flow); }
+bool WithFallbacks(const PairFlow& flow) { return flow.c.mc_config->fallback.EN_FB; }
+bool WithScrolling(const PairFlow& flow) { return WithFallbacks(flow) && flow.c.mc_config->fallback.SCROLL_FB_EN; }
+bool WithGlobalFallback(const PairFlow& flow) { return WithFallbacks(flow) && flow.c.mc_config->fallback.EN_GFB; }
+bool WithLocalUpdate(const PairFlow& flow) { return flow.c.mc_config->local.LOCAL_FB_EN_UPDATELFBK; }
+
+constexpr Label kCrosshairLabel = "CrosshairDetection: cycles=%u\n";
+constexpr Label kGlobalLabel = {nullptr, "SEBU_GlobalFallback: cycles=%u\n", "GlobalFallback cycles=%u\n"};
+constexpr Label kLocalLabel = {"LocalFallback: cycles=%u\n", "SEBU_LocalFallback: cycles=%u\n",
+                               "LocalFallback: cycles=%u\n"};
+constexpr Label kMeasureLabel = {"AnalyzeStatsForUpdateLocalFbk: cycles=%u\n",
+                                 "SEBU_AnalyzeStatsForUpdateLocalFbk: cycles=%u\n",
+                                 "SEBU_AnalyzeStatsForUpdateLocalFbk: cycles=%u\n"};
+constexpr Label kOcclusionLabel = {"CoverUncoverMap: cycles=%u\n", "CoverUncoverMap=%u\n",
+                                   "CoverUncoverMap: cycles=%u\n"};
+
 constexpr Step kSteps[] = {
-    FindBlackBorders,         // the three boxes
-    Refine,                   // vectors, cross-check bits, SAD fields
-    MarkSmallObjects,         // info bits
-    DetectScrolling,          // scroll
-    HoldOverlaysStill,        // vectors, mv_last
-    DecideGlobalFallback,     // gfb
-    MarkLocalFallback,        // info bits, by gfb
-    MeasureForLocalFallback,  // info_aux and the lfb_ fields
-    MarkOcclusions,           // info bits
-    ChooseGradientFilter,     // gradient_filter_mode
+    {Always, MarkSmallObjects, ParOnly("SmallObjHandling: cycles=%u\n")},
+    {WithScrolling, DetectScrolling, "FallbackForLargeMotionStillBackground: cycles=%u\n"},
+    {WithOverlays, HoldOverlaysStill, "OSD_handling: cycles=%u\n"},
+    {WithCrosshair, HoldCrosshairStill, kCrosshairLabel, {512, 3072}},
+    {WithOverlaysOnly, [](PairFlow&) {}, kCrosshairLabel},
+    {WithOverlays, KeepVectorsForNextPair},
+    {WithGlobalFallback, DecideGlobalFallback, kGlobalLabel, {62464, 61696}},
+    {WithFallbacks, MarkLocalFallback, kLocalLabel},
+    {WithLocalUpdate, MeasureForLocalFallback, kMeasureLabel},
+    {WithLocalUpdate, TraceMeanVectors},
+    {Always, MarkOcclusions, kOcclusionLabel, {512, 512}},
+    {Always, ChooseGradientFilter},
 };
 
 }  // namespace
 
-int RefineStage(PairFlow& flow) { return RunSteps(flow, kSteps); }
+int RefineStage(PairFlow& flow) {
+  flow.c.scroll = false;
+  if (const int status = RunSteps(flow, kBorderSteps)) return status;
+  if (const int status = Refine(flow)) return status;
+  return RunSteps(flow, kSteps);
+}
 
 FramePair Refine8Frames(const Ctx& c) {
   if (c.mc_config->ref8.EN_MVR_FULLRES_NO_OVERLAP) return {c.frame[PREV], c.frame[NEXT], c.dim};
