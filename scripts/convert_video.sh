@@ -16,24 +16,32 @@ probe() { ffprobe -loglevel quiet -of default=noprint_wrappers=1 "$@"; }
 
 # ---- The input ----
 
+# ffmpeg would take what there is for the whole. Leaves the video's packets in $scratch/packets: time,size,position.
+is_cut_off() {
+  ffprobe -loglevel error -select_streams V:0 -show_entries packet=pts_time,size,pos -of csv=print_section=0 "file:$in" \
+    >"$scratch/packets" 2>"$scratch/probe.log" || true
+  if is_y4m "$in"; then
+    awk -F, -v bytes="$(stat -Lc %s "$in")" '{ end = $2 + $3 } END { exit end == bytes }' "$scratch/packets"
+  else
+    grep -qE 'partial file|ended prematurely|moov atom not found' "$scratch/probe.log"
+  fi
+}
+
 examine_input() {
   local key value
   [[ -f $in ]] || return 0  # a pipe can be read only once
   while IFS='=' read -r key value; do
     [[ -z $key ]] || video[$key]=$value
   done < <(probe -select_streams V:0 -read_intervals '%+#2' -show_entries stream:frame=interlaced_frame "file:$in")
-  is_y4m "$in" && return
+  ! host_reads_input || return 0
+  ! is_cut_off || give_up "$in is cut off"
   [[ -n ${video[width]-} ]] || give_up "ffmpeg finds no video in $in"
-
-  ffprobe -loglevel error -select_streams V:0 -show_entries packet=pts_time -of csv=print_section=0 "file:$in" \
-    >"$scratch/times" 2>"$scratch/probe.log" || true
-  ! grep -qE 'partial file|ended prematurely' "$scratch/probe.log" || give_up "$in is cut off"
 }
 
 # ffmpeg would decode at the stream's highest rate and fill it up with repeats, between which nothing moves.
 # Prints the rate that most frames have, if it is clearly another one.
 usual_rate() {
-  grep -E '^-?[0-9]' "$scratch/times" | LC_ALL=C sort -g | LC_ALL=C awk -v stated="${video[r_frame_rate]}" '
+  grep -oE '^-?[0-9.]+' "$scratch/packets" | LC_ALL=C sort -g | LC_ALL=C awk -v stated="${video[r_frame_rate]}" '
     function near(a, b, share) { return a > b * (1 - share) && a < b * (1 + share) }
     NR > 1 && $1 + 0 > last { ++count[$1 - last] }
     { last = $1 + 0 }
@@ -54,11 +62,12 @@ usual_rate() {
 
 choose_filters() {
   local rate
+  ! host_reads_input || return 0
   if [[ ${video[field_order]-} == [tb][tb] || ${video[interlaced_frame]-} == 1 ]]; then
     say "$in is interlaced; it is deinterlaced first"
     filters+=(bwdif=mode=send_frame)
   fi
-  if ! is_y4m "$in" && rate=$(usual_rate) && [[ -n $rate ]]; then
+  if rate=$(usual_rate) && [[ -n $rate ]]; then
     say "the frame rate of $in varies; it is read at $rate frames/s, which most of its frames have"
     filters+=("fps=$rate")
   fi
@@ -147,8 +156,8 @@ ffmpeg_jobs=()
 
 clean_up() {
   {
-    kill -KILL "${ffmpeg_jobs[@]}" || true  # asked politely, they would first finish their files
     kill $(jobs -p) || true
+    kill -KILL "${ffmpeg_jobs[@]}" || true  # only asked, they would first finish their files
     wait
   } 2>/dev/null
   rm -rf "$scratch" "$part_folder"

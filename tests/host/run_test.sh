@@ -56,6 +56,8 @@ extras_to_mp4 | a.mkv | $extras     | plain        | b.mp4    | 0 | interpolated
 extras_lost   | a.mkv | $extras     | plain        | b.y4m    | 0 | cannot hold them: sound, subtitles, title | r_frame_rate=60/1
 cut_off       | a.mp4 | -movflags faststart | cut_in_half | b.mp4 | 1 | a.mp4 is cut off; b.mp4 is left as it was | earlier
 cut_off_y4m   | a.y4m |             | cut_in_half  | b.mp4    | 1 | b.mp4 is left as it was | earlier
+cut_off_index | a.mp4 |             | cut_in_half  | b.mp4    | 1 | a.mp4 is cut off | earlier
+cut_off_fields| a.y4m | $interlaced | cut_in_half  | b.y4m    | 1 | a.y4m is cut off | earlier
 unknown_kind  | a.mp4 |             | plain        | b.movie  | 1 | b.movie is not written |
 full_disk     | a.mp4 |             | to_full_disk | b.mkv    | 1 | ffmpeg cannot write b.mkv |
 "
