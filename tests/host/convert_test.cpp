@@ -225,6 +225,34 @@ TEST_F(Convert, KeepsTenBitsOfTheLargestUprightFrame) {
   EXPECT_EQ(Outputs(), "0");
 }
 
+TEST_F(Convert, EnlargesEveryFrame) {
+  const struct {
+    const char* factor;
+    uint32_t width, height, frames, out_width, out_height;
+  } cases[] = {{"2", 333, 201, 3, 666, 402}, {"1.5", 333, 201, 2, 500, 302}, {"2", 64, 48, 1, 128, 96}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.width << 'x' << c.height << " by " << c.factor);
+    MakePan(c.width, c.height, c.frames);
+    ASSERT_EQ(Run({"in", "out", "--scale", c.factor}), "") << log.Text();
+    const std::vector<PlanarFrame> frames = OutputFrames();
+    ASSERT_EQ(frames.size(), c.frames);
+    for (uint32_t time = 0; time < c.frames; ++time) {
+      PlanarFrame truth(c.out_width, c.out_height);
+      ASSERT_EQ(std::pair(frames[time].width(), frames[time].height()), std::pair(c.out_width, c.out_height));
+      DrawPan(time, std::stod(c.factor), truth);
+      EXPECT_LT(ErrorOfMix(frames[time], frames[time], truth), 1.5) << "frame " << time;
+    }
+  }
+}
+
+TEST_F(Convert, DrawsNewFramesWhileItEnlarges) {
+  MakePan(333, 201, 2);
+  for (const auto& [factor, pipeline] : {std::pair("2", "sequential"), {"1.5", "parallel"}}) {
+    ASSERT_EQ(Run({"in", "out", "--scale", factor, "--rate", "60", "--pipeline", pipeline}), "") << log.Text();
+    EXPECT_TRUE(IsDrawn(OutputFrames(), std::stod(factor))) << factor;
+  }
+}
+
 TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
   const struct {
     std::string clip;
