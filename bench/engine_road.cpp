@@ -7,21 +7,18 @@
 #include <string>
 #include <vector>
 
+#include "clips.h"
 #include "engine_pool/engine_pool.h"
-#include "host/frame_layout.h"
-#include "host/y4m.h"
 #include "kova/scaledown.h"
 #include "support/quality_scenes.h"
 #include "timing.h"
 
 namespace {
 
+using bench::Clip;
 using test::EngineRoad;
-using test::Picture;
-using Clip = std::vector<Picture>;
 
 constexpr double kIntervalMs = 1000.0 / 30;
-constexpr size_t kMaxFrames = 120;
 
 struct Stage {
   const char* name;
@@ -77,34 +74,11 @@ void ReportQuality(const std::string& name, const Clip& clip) {
               quality.luma_of_blend, quality.chroma, quality.chroma_of_blend);
 }
 
-// Cropped to what the engine road takes.
-host::Status ReadClip(const std::string& path, Clip& clip) {
-  host::Y4mReader reader;
-  HostPortDesc port;
-  if (host::Status status = reader.Open(path); !status.ok()) return status;
-  const host::Y4mHeader& header = reader.header();
-  const host::Motion motion = host::UsualMotion(header.width, header.height);
-  if (host::Status status = host::ChoosePort(header.width, header.height, motion, port); !status.ok()) return status;
-  host::PlanarFrame frame(header.width, header.height);
-  const test::Buffer nv12(size_t{2} * port.stride * port.scanlines);
-  while (clip.size() < kMaxFrames && !reader.AtEnd()) {
-    if (host::Status status = reader.Read(frame); !status.ok()) return status;
-    host::PackFrame(frame, port, nv12.data());
-    clip.push_back(Picture::From(nv12.data(), nv12.data() + port.stride * port.scanlines, port.stride,
-                                 std::min(port.width / 8 * 8, 1920), std::min(port.height / 8 * 8, 1920)));
-  }
-  return clip.size() >= 3 ? host::Status{} : host::Failure(path, ": it has fewer than three frames");
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
   for (int i = 1; i < argc; ++i) {
-    Clip clip;
-    if (const host::Status status = ReadClip(argv[i], clip); !status.ok()) {
-      std::fprintf(stderr, "%s\n", status.message.c_str());
-      return 1;
-    }
+    const Clip clip = bench::ReadClip(argv[i]);
     ReportQuality(argv[i], clip);
     ReportSpeed(clip, 2);
   }
