@@ -22,12 +22,12 @@ constexpr struct {
   const char* name;
   uint32_t value;
 } kFallbackTuning[] = {
-    {Fallbacks::kCuts, "FRCTUNE_PRJ_L1_NORM_OFFSET", 64},       // blends at occlusions: 0.5 dB
-    {Fallbacks::kCuts, "FRCTUNE_FBK_TOP4_THR", 65536},          // fades: 7 dB
-    {Fallbacks::kCuts, "FRCTUNE_FBK_OSR_LAST_BIN_THR", 65535},  // repeats in fast pans; the advised limit is too low
-    {Fallbacks::kCuts, "FRCTUNE_FBK_REL_TO_UNREL_RATIO", 2},    // false cuts in fades and on a first pair
-    {Fallbacks::kCuts, "FRCTUNE_FBK_LOW_SAD_THR", 512},         // the same
-    {Fallbacks::kCuts, "FRCTUNE_BLACK_BORDER_DETECT_EN", 0},    // credits: 3.6 dB, and real bars gain nothing
+    {Fallbacks::kCuts, "FRCTUNE_PRJ_L1_NORM_OFFSET", 64},  // blends at occlusions: 0.5 dB
+    // Only a cut reaches 64; the filter of the flicker and motion rules stays below. The advised limit is too low.
+    {Fallbacks::kCuts, "FRCTUNE_FBK_NO_FB_THR", 64},          // repeats in fast pans, and judder after them: 3 dB
+    {Fallbacks::kCuts, "FRCTUNE_FBK_REL_TO_UNREL_RATIO", 2},  // false cuts in fades and on a first pair
+    {Fallbacks::kCuts, "FRCTUNE_FBK_LOW_SAD_THR", 512},       // the same
+    {Fallbacks::kCuts, "FRCTUNE_BLACK_BORDER_DETECT_EN", 0},  // credits: 3.6 dB, and real bars gain nothing
     {Fallbacks::kNone, "FRCTUNE_EN_FB", 0},
     {Fallbacks::kNone, "FRCTUNE_BLACK_BORDER_DETECT_EN", 0},
 };
