@@ -6,7 +6,8 @@
 //   loader.close(library);
 #pragma once
 
-constexpr int LOADER_NOW_GLOBAL = 0x102;  // bind all symbols at once, and offer them to libraries that follow
+constexpr int LOADER_NOW = 0x2;           // bind all symbols at once
+constexpr int LOADER_NOW_GLOBAL = 0x102;  // and offer them to libraries that follow
 
 struct loader_calls_t {
   void* (*open)(const char* file, int flags);        // null on failure

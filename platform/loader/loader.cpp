@@ -4,7 +4,7 @@
 
 #include "platform_test.h"
 
-static_assert(LOADER_NOW_GLOBAL == (RTLD_NOW | RTLD_GLOBAL));
+static_assert(LOADER_NOW == RTLD_NOW && LOADER_NOW_GLOBAL == (RTLD_NOW | RTLD_GLOBAL));
 
 namespace {
 constexpr loader_calls_t kSystemLoader = {dlopen, dlsym, dlclose, dlerror};

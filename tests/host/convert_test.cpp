@@ -311,7 +311,7 @@ TEST_F(Convert, LeavesAFileAloneAtABreakButGivesAPipeAllBeforeIt) {
 }
 
 TEST_F(Convert, ReportsFailuresOnTheWay) {
-  MakeClip(64, 48, 40);
+  MakePan(64, 48, 40);
   EXPECT_EQ(Run({"in", "/dev/full"}), "cannot write to /dev/full: No space left on device");
   EXPECT_LT(tally.frames_in, 40u);
 

@@ -21,7 +21,7 @@ class WindowSums {
   // What lies outside the grid: nothing, or the nearest block of the grid.
   enum class Outside { kZero, kRepeated };
 
-  // The window's sides are odd; it is 3 to 9 blocks wide and at most 7 high.
+  // The window's sides are odd; it is 3 to 9 blocks wide and at most 9 high.
   WindowSums(int rows, int cols, int height, int width, Outside outside = Outside::kZero);
 
   // The sums of `row`, valid until the next call. Rows must ascend. `fill` is asked for a row as late as possible.
@@ -40,7 +40,7 @@ class WindowSums {
   }
 
  private:
-  static constexpr int kMaxHeight = 7;
+  static constexpr int kMaxHeight = 9;
   static constexpr int kMargin = 32;  // wider than needed, so that the columns begin on a whole vector
 
   void ReplaceOldestRow();

@@ -1,7 +1,10 @@
 // Frame analysis: how far interpolation may be trusted, and the retreat to the input frames where it may not.
 // Factors run from 0 (interpolate) to 64 (show an input frame); fields and maps are those of algo/core/blk_info.h.
 //
-// What is defined in pending.cpp is not built yet and has a neutral body there.
+//   here               the plain kernels; fallback_sebu.h has their vector forms, cores.h what the two share
+//   global_fallback.h  cuts, flicker, motion out of range: one factor for the whole pair
+//   border_search.h    black borders, by the rules of border_rules.h
+//   scene_detect.h     the scene classifier
 #pragma once
 
 #include <cstdint>
@@ -12,66 +15,87 @@
 #include "zox/types.h"
 
 // ---- For each frame pair ----
-// The global fallback works on post-processing's context and is declared with it.
-
-// The sequence state of the black-border detection, which so far needs none.
-struct black_border_ctx_t {
-  uint32_t words[4];
-};
-
-// Finds the picture inside the black borders of the next frame, in pixels.
-void black_border_detect_seq(black_border_coords_t* box, black_border_ctx_t* black_border_ctx, uint32_t first,
-                             const FrameBuf* frame_prev, const MvArrDesc_s* stats_prev_x1, const FrameBuf* frame_next,
-                             const MvArrDesc_s* stats_next_x1, const FrameBufDim* dims, const McConfig* settings);
 
 // The smart fallback, which repeats frames where too little moves to be worth interpolating. First the counts of
 // reliable blocks and of those among them that move, with their summed vector length. `part` 0 and 1 are the halves of
 // the rows, anything else is all.
 constexpr uint8_t kSmartFallbackAllRows = 2;
-void smart_fallback_compute_mv_stats(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd,
-                                     const SmartFallbackConfig* sfb, uint8_t part, uint32_t* n_reliable,
-                                     uint32_t* n_moving, uint32_t* sum_mag);
+ZOX_API void smart_fallback_compute_mv_stats(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd,
+                                             const SmartFallbackConfig* sfb, uint8_t part, uint32_t* n_reliable,
+                                             uint32_t* n_moving, uint32_t* sum_mag);
 // From those an interpolation factor, which runs the other way: 0 (repeat) to kFullInterpolation.
 constexpr uint32_t kFullInterpolation = 64;
-uint32_t smart_fallback_compute_interp_factor(const SmartFallbackConfig* sfb, uint32_t n_reliable, uint32_t n_moving,
-                                              uint32_t sum_mag, uint32_t width, uint32_t height);
+ZOX_API uint32_t smart_fallback_compute_interp_factor(const SmartFallbackConfig* sfb, uint32_t n_reliable,
+                                                      uint32_t n_moving, uint32_t sum_mag, uint32_t width,
+                                                      uint32_t height);
 // The global factor with the interpolation factor worked in. `changed`: the pair is skipped.
-uint16_t smart_fallback_update_gfb_factor(uint16_t gfb_factor, uint8_t interp_factor, uint8_t changed);
+ZOX_API uint16_t smart_fallback_update_gfb_factor(uint16_t gfb_factor, uint8_t interp_factor, uint8_t changed);
+
+// What the scroll analysis counts in a strip at the grid's end, and in the band beside it: blocks by how far they move.
+struct scroll_sidebar_stats_t {
+  uint32_t total;
+  uint32_t still;
+  uint32_t small;
+  uint32_t large;
+};
+
+struct scroll_band_stats_t {
+  uint32_t total;
+  uint32_t still;
+  uint32_t small;
+  uint32_t medium;
+  uint32_t large;
+  // The moving blocks whose backward (a) or forward (b) vector has such a component.
+  uint32_t horiz_a;
+  uint32_t vert_a;
+  uint32_t horiz_b;
+  uint32_t vert_b;
+};
 
 // Whether the picture scrolls between still sidebars, which calls for a full fallback.
-bool FallbackScrollMotion(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd);
+ZOX_API bool FallbackScrollMotion(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd);
+
+// 1 for large horizontal motion in front of a still background. It is offered to callers; no module asks it.
+ZOX_API int32_t fallback_for_large_motion_on_still_background(const MvArrDesc_s* a, const MvArrDesc_s* b);
 
 // Sets the large-SAD bits of poor matches, and kInfoLocalFallback where they gather. `unused` is not read.
-void LocalFallback(MvArrDesc_s* info_field, const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
-                   const MvArrDesc_s* unused, const McConfig* cfg, const zod::algo::GlobalFallbackResult* gfb_result);
+ZOX_API void LocalFallback(MvArrDesc_s* info_field, const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
+                           const MvArrDesc_s* unused, const McConfig* cfg,
+                           const zod::algo::GlobalFallbackResult* gfb_result);
 
 // Sets kAuxEdge on textured blocks and returns their number. The mean vectors and *large_motion are written only with
 // lfb_mv_stats_en, and come from the grid alone, not from what lies right of it.
-int32_t AnalyzeStatsForUpdateLocalFbk(const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
-                                      const MvArrDesc_s* mv_fwd, const MvArrDesc_s* mv_bwd, const McConfig* config,
-                                      MvArrDesc_s* info_aux, int32_t* mean_fwd_x, int32_t* mean_fwd_y,
-                                      int32_t* mean_bwd_x, int32_t* mean_bwd_y, int32_t* large_motion);
+ZOX_API int32_t AnalyzeStatsForUpdateLocalFbk(const MvArrDesc_s* stats_prev_x1, const MvArrDesc_s* stats_next_x1,
+                                              const MvArrDesc_s* mv_fwd, const MvArrDesc_s* mv_bwd,
+                                              const McConfig* config, MvArrDesc_s* info_aux, int32_t* mean_fwd_x,
+                                              int32_t* mean_fwd_y, int32_t* mean_bwd_x, int32_t* mean_bwd_y,
+                                              int32_t* large_motion);
 
 // ---- For each output ----
 
 // Moves the phase `t` towards the nearer input frame by twice the global factor; 64 reaches it.
-int32_t update_interp_point(int32_t t, uint32_t step);
+ZOX_API int32_t update_interp_point(int32_t t, uint32_t step);
 // The phase of blocks that fell back: one step from the nearer input frame, 1 or 255.
-int32_t update_interp_point_localfallback(int32_t t);
+ZOX_API int32_t update_interp_point_localfallback(int32_t t);
 
-// Grows the local fallback marks of `info`. It may zero projected vectors and raise *gfb_factor to 64; *escalate
-// carries its decision to the pair's next output. `backup`, `snapshot` and the two copies are its working fields.
-void UpdateLocalFbk(MvArrDesc_s* info, const MvArrDesc_s* prj_flags, const MvArrDesc_s* info_aux, MvArrDesc_s* backup,
-                    MvArrDesc_s* snapshot, MvArrDesc_s* mv_fwd, MvArrDesc_s* mv_bwd, MvArrDesc_s* mv_fwd_copy,
-                    MvArrDesc_s* mv_bwd_copy, const McConfig* config, int32_t* gfb_factor, int32_t* escalate,
-                    int32_t large_motion, int32_t edge_count, int32_t mean_fwd_x, int32_t mean_fwd_y,
-                    int32_t mean_bwd_x, int32_t mean_bwd_y, int32_t t);
+// Grows the local fallback marks of `info`, and may zero projected vectors. When too much is marked and *escalate is
+// not 0, it takes its marks back and raises *gfb_factor to 64; *escalate then tells whether it did. `backup`,
+// `snapshot` and the two copies are its working fields. They may come with any contents: each is filled before it is
+// read.
+ZOX_API void UpdateLocalFbk(MvArrDesc_s* info, const MvArrDesc_s* prj_flags, const MvArrDesc_s* info_aux,
+                            MvArrDesc_s* backup, MvArrDesc_s* snapshot, MvArrDesc_s* mv_fwd, MvArrDesc_s* mv_bwd,
+                            MvArrDesc_s* mv_fwd_copy, MvArrDesc_s* mv_bwd_copy, const McConfig* config,
+                            int32_t* gfb_factor, int32_t* escalate, int32_t large_motion, int32_t edge_count,
+                            int32_t mean_fwd_x, int32_t mean_fwd_y, int32_t mean_bwd_x, int32_t mean_bwd_y, int32_t t);
 
 // Gives each block a factor by the fallback marks around it. The box is in blocks.
-void FallbackFactorComputation(const MvArrDesc_s* info, MvArrDesc_s* fb_map, const black_border_coords_t* box,
-                               const McConfig* config, int32_t gfb_factor);
+ZOX_API void FallbackFactorComputation(const MvArrDesc_s* info, MvArrDesc_s* fb_map, const black_border_coords_t* box,
+                                       const McConfig* config, int32_t gfb_factor);
 
-// Lets small fast objects fall back, by changing both maps around their marks. The box is in blocks.
-void ComputeSmallObjFB(const black_border_coords_t* box, MvArrDesc_s* blend_map, const MvArrDesc_s* info,
-                       const McConfig* config, int32_t t, const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd,
-                       MvArrDesc_s* fb_map);
+// Lets small fast objects fall back, by the factors of their blocks. The box is in blocks.
+ZOX_API void ComputeSmallObjFB(const black_border_coords_t* box, const MvArrDesc_s* blend_map, const MvArrDesc_s* info,
+                               const McConfig* config, int32_t t, const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd,
+                               MvArrDesc_s* fb_map);
+// The same for one block and the marks of one direction, however many there are.
+ZOX_API void SmallObjFbBlock(const MvArrDesc_s* info, const MvArrDesc_s* blend_map, int32_t row, int32_t col,
+                             int32_t direction, int32_t t, const BlendConfig* config, MvArrDesc_s* fb_map);

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "algo/core/blk_info.h"
+#include "algo/fallback/border_search.h"
 #include "algo/fallback/fallback.h"
 #include "algo/fallback/global_state.h"
 #include "algo/fallback/scene_detect.h"
@@ -224,8 +225,3 @@ void ZOD_find_image_stats(zod_mv_post_proc_ctx_t* ctx, int frame_selector);
 void ZOD_find_image_stats_preamble(zod_mv_post_proc_ctx_t* ctx);
 void ZOD_find_image_stats_main(zod_mv_post_proc_ctx_t* ctx, int frame_selector, int quota, int no_threads);
 void ZOD_find_image_stats_prologue(zod_mv_post_proc_ctx_t* ctx);
-
-// The global fallback; not built yet, see pending.cpp. The first starts gfb_state afresh. The second decides `gfb`,
-// and calls the first before when SCENE_FB_EN and scene_gfb_reset are set.
-int32_t GlobalFBKSetup(zod_mv_post_proc_ctx_t* ctx);
-void GlobalFallback(zod_mv_post_proc_ctx_t* ctx);

@@ -77,6 +77,7 @@ void RunSceneClassification(Ctx& c) {
     c.scene_fb_active = false;
   } else if (c.scene_fb_active) {
     c.scene_hold = c.scene_gfb_reset = true;
+    c.scene_fb_active = false;
   }
 }
 
@@ -96,9 +97,12 @@ void SceneFallback(Ctx& c) {
 }
 
 void RunGate(Ctx& c) {
-  // The request for a fresh history stands until the global fallback, which runs later, has seen it.
+  // What a classification has asked for stands until the steps behind the global fallback, and that itself, have seen
+  // it.
+  const bool hold_due = SceneFallbackEnabled(c) && c.scene_hold;
   const bool reset_due = SceneFallbackEnabled(c) && c.scene_gfb_reset;
   SceneFallback(c);
+  c.scene_hold |= hold_due;
   c.scene_gfb_reset = reset_due;
   SmartFallback(c);
 }

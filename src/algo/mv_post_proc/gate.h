@@ -7,7 +7,8 @@
 //
 //   armed     the next classification point, before or after the stages, runs the network
 //   counting  it has seen a scene change: pairs are skipped up to SCENE_FB_FRAME_COUNTER, then active and armed
-//   active    every pair falls back fully, until a cut, a transition or another scene change
+//   active    another scene change starts the count again; else one more pair falls back fully, the global
+//             fallback forgets its history, and it is idle
 //   idle      a cut that the global fallback finds, or a transition, arms it
 #pragma once
 

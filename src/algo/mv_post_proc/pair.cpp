@@ -5,6 +5,7 @@
 #include "algo/motion/mbi_load.h"
 #include "algo/mv_post_proc/cmds.h"
 #include "algo/mv_post_proc/gate.h"
+#include "algo/mv_post_proc/global_fallback.h"
 #include "algo/mv_post_proc/memory.h"
 #include "zox/mem.h"
 
@@ -21,7 +22,7 @@ void StartSequence(Ctx& c) {
   zox_opt_memset(c.mc_buf.base, 0, c.mc_buf.size);
   for (MeSide& side : c.me) side.dominant_translation[0] = side.dominant_translation[1] = 0;
   ResetMetadata(c);
-  c.scene_change = c.scene_gfb_reset = c.scene_classify_armed = c.scene_fb_active = false;
+  c.scene_change = c.scene_hold = c.scene_gfb_reset = c.scene_classify_armed = c.scene_fb_active = false;
   c.scene_fb_frame_counter = 0;
   c.sf_prev_factor = kFullInterpolation;
   c.last_call = {};
@@ -129,6 +130,7 @@ int RunPair(PairFlow& flow) {
   MvPostProcessing(flow);
   flow.vtcm->Release();
 
+  c.scene_hold = false;  // it lasts for one pair
   RunSceneClassification(c);
   return flow.status | RunSuperRes(c);
 }

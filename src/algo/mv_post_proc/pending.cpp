@@ -2,13 +2,6 @@
 // When a real one comes, the linker reports the double definition; delete the one here.
 #include "algo/mv_post_proc/pair.h"
 
-int32_t GlobalFBKSetup(zod_mv_post_proc_ctx_t* ctx) {
-  ctx->gfb_state = {};
-  return ZOX_OK;
-}
-
-void GlobalFallback(zod_mv_post_proc_ctx_t* ctx) { ctx->gfb = {zod::algo::GlobalFallbackType::kNone, 0}; }
-
 namespace zod::algo::mv_post_proc::impl {
 
 // The incoming vectors stand.

@@ -9,6 +9,7 @@
 #include "algo/fallback/border_rules.h"
 #include "algo/mv_post_proc/cmds.h"
 #include "algo/mv_post_proc/gate.h"
+#include "algo/mv_post_proc/global_fallback.h"
 #include "algo/mv_post_proc/pair.h"
 #include "algo/project/project.h"
 

@@ -65,6 +65,28 @@ TEST(Output, TheGlobalFallbackMovesThePhaseOrRepeatsAFrame) {
   }
 }
 
+TEST(Output, OnlyThePairsFirstOutputMayEscalateAndThatHoldsForTheRest) {
+  for (const Form& form : kThreeForms) {
+    SCOPED_TRACE(form.name);
+    Rig rig(form);
+    // Too many marks in small motion, but not in large.
+    const Words info(16, 32, [](int row, int) { return row < 7 ? 0x1810 : 0x1800; });
+    std::memcpy(rig.pair.info.arrays.level[0].data, info.desc()->data, MvArrDescGetSize(2, 32, 16));
+    ASSERT_EQ(rig.Process(0, 100), ZOX_OK);
+    EXPECT_EQ(rig.Written().words, (std::array{1, 0, 0, 0})) << "the previous frame";
+    ASSERT_EQ(rig.Process(1, 150), ZOX_OK);
+    EXPECT_EQ(rig.Written().words, (std::array{0, 0, 255, 255})) << "the next frame";
+
+    rig.pair.lfb_large_motion = 1;
+    ASSERT_EQ(rig.Process(0, 50), ZOX_OK);
+    rig.config.local.LOCAL_FB_LFB_FRAME_PTG_LARGE_MOTION_GFB_THR = 0;
+    ASSERT_EQ(rig.Process(1, 100), ZOX_OK);
+    EXPECT_EQ(rig.Written().words, (std::array{0, 0, 100, 100}));
+    EXPECT_EQ(rig.Written().fallback(3, 9), 64);
+    EXPECT_EQ(rig.Written().fallback(12, 9), 0);
+  }
+}
+
 TEST(Output, BlocksThatFallBackKeepThePhaseOnlyInLargeMotion) {
   Rig rig;
   for (auto [large_motion, phase] : {std::pair(0, 1), {1, 100}}) {

@@ -64,7 +64,10 @@ class Rig {
         zod_algo_mv_interp_init(&handle) != ZOX_OK || Configure(usecase, scratch) != ZOX_OK) {
       std::abort();
     }
-    pair.meta = {.valid = 1, .bb_box = {0, height - 1, 0, width - 1}, .grad_filter_mode = 2};
+    pair.meta = {.valid = 1,
+                 .bb_box = {0, height - 1, 0, width - 1},
+                 .bb_blk_box = {0, (height - 1) / 8, 0, (width - 1) / 8},
+                 .grad_filter_mode = 2};
   }
   ~Rig() { zod_algo_mv_interp_destroy(&handle); }
 

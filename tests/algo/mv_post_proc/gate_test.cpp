@@ -54,7 +54,7 @@ TEST(SmartFallback, TheTransition) {
   }
 }
 
-TEST(SceneFallback, SkipsPairsAfterASceneChangeAndThenFallsBack) {
+TEST(SceneFallback, SkipsPairsAfterASceneChangeAndThenAsksForAFreshHistory) {
   for (const Form& form : kForms) {
     SCOPED_TRACE(form.name);
     Rig rig({.form = form}, GatedConfig(true));
@@ -75,7 +75,7 @@ TEST(SceneFallback, SkipsPairsAfterASceneChangeAndThenFallsBack) {
       EXPECT_EQ(rig.out.skip, 0u);
     }
     EXPECT_FALSE(c.scene_gfb_reset);
-    EXPECT_EQ(rig.out.gfb_factor, 64u);
+    EXPECT_EQ(rig.out.gfb_factor, 0u);
   }
 }
 

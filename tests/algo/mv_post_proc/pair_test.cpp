@@ -365,6 +365,7 @@ TEST(Sequence, EachFormTracesInItsOwnWords) {
       {kSixWorkers, {"Find stats Prev: cycles=", "Using SW Refinement\n", "Search8x8_ver1: cycles="}}};
   for (const auto& [form, pieces] : cases) {
     Rig rig({.form = form}, DefaultConfig());
+    LoadPair(rig, Clip({}, 2), 0);
     LogCapture log(ZOX_LOG_LOW);
     ProcessPair(rig);
     for (const char* piece : pieces) EXPECT_TRUE(log.Contains(piece)) << piece << " in\n" << log.Text();

@@ -183,7 +183,9 @@ class Rig {
   ~Rig() { zod_algo_mv_post_proc_destroy(&handle); }
 
   const Buffer& Scratch() const {
-    static const Buffer scratch(handle->GetScratchReq().size, 0xA5);
+    static Buffer scratch;
+    const uint32_t size = handle->GetScratchReq().size;  // depends on the scene classifier
+    if (scratch.size() != size) scratch = Buffer(size, 0xA5);
     return scratch;
   }
   zod_buf_desc_t ScratchDesc() const { return {-1, Scratch().address(), static_cast<uint32_t>(Scratch().size()), 0}; }
