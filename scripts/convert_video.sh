@@ -153,8 +153,10 @@ scratch=          # a folder for pipes, logs and trials
 part_folder=      # beside the output; empty when that is a pipe or a device, and written directly
 part=$out         # what is written
 ffmpeg_jobs=()
+signals=(HUP INT TERM)
 
 clean_up() {
+  trap '' "${signals[@]}"  # a second Ctrl-C must not stop this
   {
     kill $(jobs -p) || true
     kill -KILL "${ffmpeg_jobs[@]}" || true  # only asked, they would first finish their files
@@ -176,17 +178,17 @@ fate() {
 give_up() { fail "$*; $(fate)"; }
 
 on_signal() {
+  clean_up
   [[ ! -t 2 ]] || echo >&2
   say "interrupted; $(fate)"
   trap - EXIT "$1"
-  clean_up
   kill "-$1" $$
 }
 
 begin_output() {
   local signal
   trap clean_up EXIT
-  for signal in HUP INT TERM; do trap "on_signal $signal" $signal; done
+  for signal in "${signals[@]}"; do trap "on_signal $signal" $signal; done
   scratch=$(mktemp -d)
   [[ -f $out || ! -e $out ]] || return 0
   part_folder=$(mktemp -d "$(dirname "$(realpath -m "$out")")/run.XXXXXX.part" 2>/dev/null) ||
