@@ -18,6 +18,7 @@
 
 #include "algo/core/strip_buf.h"
 #include "zod_mv.h"
+#include "zox/types.h"
 
 constexpr int8_t kBinomial3x3[9] = {1, 2, 1, 2, 4, 2, 1, 2, 1};
 
@@ -46,7 +47,8 @@ void SEBU_downscale_x4_ver1(const FrameBuf* src, const FrameBufDim* src_dim, con
 
 // The same 4:1 filter on generic buffers. The reference name returns -1 unless the source is at least 8 x 4 and the
 // destination a quarter of it, rounded down; the other name writes what fits and returns 0.
-int ScaleDownx4_smooth_reference(const mirtGenBuffer* src, const mirtGenBuffer* dst, uint8_t* work, uint32_t work_size);
+ZOX_API int ScaleDownx4_smooth_reference(const mirtGenBuffer* src, const mirtGenBuffer* dst, uint8_t* work,
+                                         uint32_t work_size);
 int ScaleDownx4_smooth(const mirtGenBuffer* src, const mirtGenBuffer* dst, uint8_t* work, uint32_t work_size);
 
 // A cheaper 4:1 with the taps 4 8 12 16 12 8 4 centred on every fourth pixel; the first and the last two columns and
