@@ -122,6 +122,7 @@ ZOX_API int32_t super_res_unset_scratch(super_res_ctx_impl* session);
 // `shared_dma` is never written, and `active` only with padding.
 ZOX_API int32_t super_res_get_aligned_open_params(const super_res_frame_desc_t* in, const super_res_frame_desc_t* out,
                                                   super_res_open_params_t* params);
+// Widths and heights are even, as those of every 4:2:0 image; an odd one passes the query, and fails here with 1.
 ZOX_API int32_t super_res_open(super_res_ctx_impl* session, const super_res_open_params_t* params);
 ZOX_API int32_t super_res_close(super_res_ctx_impl* session);
 

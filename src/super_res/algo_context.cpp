@@ -44,6 +44,7 @@ void GetLimits(const super_res_algo_ctx_t* ctx, image_fmt_t fmt, decltype(super_
 }
 
 bool query_in_out_res_upscale_supported(const super_res_frame_desc_t& in, const super_res_frame_desc_t& out) {
+  if (in.width == 0 || in.height == 0) return false;  // within the limits, but the kernels would refuse every frame
   super_res_scale_t scale;
   if (get_scale_factor(out.width, out.height, in.width, in.height, &scale) != ZOX_OK) return false;
   if (in.width % scale.Granule() != 0 || in.height % scale.Granule() != 0) return false;

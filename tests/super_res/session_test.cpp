@@ -218,6 +218,8 @@ TEST_F(Session, RefusesUseCasesThatItCannotRun) {
       {{.in = {kNv12, 2048, 32}, .out = {kNv12, 4096, 64}}, 6, "output resolution: 4096x64"},
       {Doubling(kNv12, IMAGE_FMT_NV21), 6, "input/output resolution pair: 64x32 to 128x64"},
       {{.in = kIn, .out = {kNv12, 128, 96}}, 6, "input/output resolution pair: 64x32 to 128x96"},
+      {{.in = {kNv12, 0, 32}, .out = {kNv12, 0, 64}}, 6, "input/output resolution pair: 0x32 to 0x64"},
+      {{.in = {kNv12, 64, 0}, .out = {kNv12, 128, 0}}, 6, "input/output resolution pair: 64x0 to 128x0"},
       {{.in = {kNv12, 62, 32}, .out = {kNv12, 94, 48}}, 6, "input/output resolution pair: 62x32 to 94x48"},
       {{.in = {kP010, 64, 32}, .out = {kP010, 96, 48}}, 6, "input/output resolution pair: 64x32 to 96x48"},
       {{.in = {kNv12, 130, 32}, .out = {kNv12, 260, 64}}, 6, "input/output resolution pair: 130x32 to 260x64"},
