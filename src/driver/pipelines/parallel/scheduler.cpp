@@ -68,7 +68,8 @@ void ZodPipelineMgr::Process(const OutputSetMgr& set_mgr, const InParams& in, co
   if (NumInputs(in) != 0) TakeInput(set_mgr, in, params);
   ScheduleAlgoAndOutStages(out, release_meta);
 
-  // An interval that fails is not tried again. The end of the stream is, or the stream would never be complete.
+  // An interval that fails is not tried again. The end of the stream is, or the stream would never be complete. It has
+  // one output at most, so a single call finishes it.
   std::unique_ptr<FramePipeline> ending;
   if (pipelines_[0] && pipelines_[0]->eos()) ending = std::move(pipelines_[0]);
   for (std::unique_ptr<FramePipeline>& slot : pipelines_) {
