@@ -43,7 +43,13 @@ SEBU_INLINE int16_t Second(uint16_t counts) { return counts >> 8; }
 
 // ---- Numbers ----
 
-SEBU_INLINE bool IsIn(int16_t value, int16_t low, int16_t high) { return (value >= low) & (value <= high); }
+// Comparisons of numbers from 0 on, as 1 or 0. Of several bools that depend on each other the compiler makes branches,
+// and then leaves the loop scalar.
+SEBU_INLINE uint16_t IsAbove(int16_t value, int16_t limit) { return static_cast<uint16_t>(limit - value) >> 15; }
+SEBU_INLINE uint16_t Not(uint16_t flag) { return flag ^ 1; }
+SEBU_INLINE uint16_t IsIn(int16_t value, int16_t low, int16_t high) {
+  return Not(IsAbove(low, value) | IsAbove(value, high));
+}
 
 // 0 of nothing.
 inline float Share(uint32_t part, uint32_t whole) {

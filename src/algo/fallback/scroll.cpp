@@ -33,18 +33,18 @@ struct BlockMotion {
       : a(mv_bwd.at<uint16_t>(row, col)),
         b(mv_fwd.at<uint16_t>(row, col)),
         longer(std::max(a.Length(), b.Length())),
-        still(longer <= still_limit),
+        still(Not(IsAbove(longer, still_limit))),
         small(EitherIn(still_limit + 1, 2)) {}
 
-  SEBU_INLINE bool EitherIn(int16_t low, int16_t high) const {
+  SEBU_INLINE uint16_t EitherIn(int16_t low, int16_t high) const {
     return IsIn(a.Length(), low, high) | IsIn(b.Length(), low, high);
   }
 
   Magnitudes a;
   Magnitudes b;
   int16_t longer;
-  bool still;
-  bool small;
+  uint16_t still;
+  uint16_t small;
 };
 
 // The shares of a strip's blocks.
@@ -129,7 +129,7 @@ SEBU_CLONES scroll_sidebar_stats_t CountSidebar(const MvArrDesc_s& mv_bwd, const
   const int16_t still_limit = StillLimit(mv_bwd);
   const auto [still, small, large] = SumOver(area, [&](int row, int col) SEBU_LAMBDA {
     const BlockMotion block(mv_bwd, mv_fwd, row, col, still_limit);
-    return Counts(block.still, block.small, !block.small & (block.longer > 3));
+    return Counts(block.still, block.small, Not(block.small) & IsAbove(block.longer, 3));
   });
   return {area.size(), still, small, large};
 }
@@ -139,12 +139,13 @@ SEBU_CLONES scroll_band_stats_t CountScrollBand(const MvArrDesc_s& mv_bwd, const
   const int16_t still_limit = StillLimit(mv_bwd);
   const auto n = SumOver(area, [&](int row, int col) SEBU_LAMBDA {
     const BlockMotion block(mv_bwd, mv_fwd, row, col, still_limit);
-    const bool medium = !block.small & block.EitherIn(3, 6);
-    const bool large = !block.small & !medium & (block.longer > 7);
-    const int16_t limit_of_others = medium | large ? 2 : INT16_MAX;
-    const int16_t limit = block.small ? still_limit : limit_of_others;
-    return Counts(block.still, block.small, medium, large, block.a.x > limit, block.a.y > limit, block.b.x > limit,
-                  block.b.y > limit);
+    const uint16_t medium = Not(block.small) & block.EitherIn(3, 6);
+    const uint16_t large = Not(block.small | medium) & IsAbove(block.longer, 7);
+    const auto counts = [&](int16_t component) SEBU_LAMBDA {
+      return (block.small & IsAbove(component, still_limit)) | ((medium | large) & IsAbove(component, 2));
+    };
+    return Counts(block.still, block.small, medium, large, counts(block.a.x), counts(block.a.y), counts(block.b.x),
+                  counts(block.b.y));
   });
   return {area.size(), n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7]};
 }

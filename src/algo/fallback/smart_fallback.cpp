@@ -33,9 +33,9 @@ SEBU_CLONES std::array<uint32_t, 3> CountMotion(const MvArrDesc_s& mv_bwd, const
     const uint16_t back = mv_bwd.at<uint16_t>(row, col), there = mv_fwd.at<uint16_t>(row, col);
     const int16_t magnitude = Magnitudes(there).Length();
     const int16_t mismatch = Abs(XOf(back) + XOf(there)) + Abs(YOf(back) + YOf(there));
-    const bool reliable = mismatch < std::max<int16_t>(magnitude >> shift, least_tolerance);
-    const bool moving = reliable & (magnitude >= moves_from);
-    return Counts(reliable, moving, moving ? magnitude : 0);
+    const uint16_t reliable = IsAbove(std::max<int16_t>(magnitude >> shift, least_tolerance), mismatch);
+    const uint16_t moving = reliable & Not(IsAbove(moves_from, magnitude));
+    return Counts(reliable, moving, moving * magnitude);
   });
 }
 

@@ -13,9 +13,9 @@ SEBU_CLONES MotionCounts CountMotion(const MvArrDesc_s& field_a, const MvArrDesc
   const auto n = SumOver(area, [&](int row, int col) SEBU_LAMBDA {
     const Magnitudes a(field_a.at<uint16_t>(row, col)), b(field_b.at<uint16_t>(row, col));
     const int16_t longer = std::max(a.Length(), b.Length());
-    const bool medium = IsIn(a.Length(), 4, 7) | IsIn(b.Length(), 4, 7), large = longer > 7;
+    const uint16_t medium = IsIn(a.Length(), 4, 7) | IsIn(b.Length(), 4, 7), large = IsAbove(longer, 7);
     const uint16_t classes = medium + large;
-    return Counts(longer == 0, medium, large, a.x > 2 ? classes : 0, b.x > 2 ? classes : 0);
+    return Counts(Not(IsAbove(longer, 0)), medium, large, IsAbove(a.x, 2) * classes, IsAbove(b.x, 2) * classes);
   });
   return {area.size(), n[0], n[1], n[2], n[3], n[4]};
 }
