@@ -128,19 +128,33 @@ void Start(host::Session& session, HostPipeline pipeline, const HostDynCtrls& co
   Require(session.Open(kPort));
 }
 
+// Times a call of one open session against that of another.
+void CompareCalls(const char* name, host::Session& session, const char* other_name, host::Session& other,
+                  test::MemoryClip& clip) {
+  size_t positions[2] = {};  // each has its own place in the clip
+  const auto step = [&](host::Session& stepping, size_t& position) {
+    clip.position = position;
+    Require(stepping.Step(clip));
+    position = clip.position;
+  };
+  const auto [ms, other_ms] =
+      bench::MediansInTurnsMs([&] { step(session, positions[0]); }, [&] { step(other, positions[1]); }, 9, 11);
+  bench::Report(name, ms, {{other_name, other_ms}});
+}
+
+void BenchFallbacks(const char* name, host::Fallbacks choice, test::MemoryClip& clip) {
+  host::Session with, without;
+  with.fallbacks = choice;
+  without.fallbacks = host::Fallbacks::kNone;
+  for (host::Session* session : {&with, &without}) Start(*session, KOLO_PIPELINE_SEQUENTIAL, session->controls);
+  CompareCalls(name, with, "none", without, clip);
+}
+
 void BenchParallelCall(const char* name, test::MemoryClip& clip, const HostDynCtrls& controls) {
   host::Session parallel, sequential;
   Start(parallel, KOLO_PIPELINE_PARALLEL, controls);
   Start(sequential, KOLO_PIPELINE_SEQUENTIAL, controls);
-  size_t positions[2] = {};  // each has its own place in the clip
-  const auto step = [&](host::Session& session, size_t& position) {
-    clip.position = position;
-    Require(session.Step(clip));
-    position = clip.position;
-  };
-  const auto [parallel_ms, sequential_ms] =
-      bench::MediansInTurnsMs([&] { step(parallel, positions[0]); }, [&] { step(sequential, positions[1]); }, 9, 11);
-  bench::Report(name, parallel_ms, {{"sequential", sequential_ms}});
+  CompareCalls(name, parallel, "sequential", sequential, clip);
 }
 
 // From the session's start to its end: the parallel pipeline has more threads to start and more memory to touch.
@@ -168,6 +182,8 @@ int main() {
   test::MemoryClip zoom = EndlessClip(test::ZoomAndTurn(kWidth, kHeight));
   BenchConversion(session, "process call, disc over a moving ground", disc);
   BenchConversion(session, "process call, zoom and turn", zoom);
+  BenchFallbacks("process call, fallbacks at cuts", host::Fallbacks::kCuts, disc);
+  BenchFallbacks("process call, all fallbacks", host::Fallbacks::kAll, disc);
   const double bypassed_call_ms = BenchBypass(session, disc);
   BenchVotes(bypassed_call_ms);
   BenchRequirementQuery(session);
