@@ -32,6 +32,13 @@ void Report(const std::string& name, const bench::Clip& clip) {
   }
 }
 
+// The frames that are kept lie 100 pixels apart: only motion at half size reaches that far up or down.
+bench::Clip LargeFastTilt() {
+  bench::Clip clip;
+  for (int time = 0; time < 7; ++time) clip.push_back(test::Draw(test::Pan(0, 50), time, 1920, 1080));
+  return clip;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -39,4 +46,5 @@ int main(int argc, char** argv) {
   for (int i = 1; i < argc; ++i) Report(argv[i], bench::ReadClip(argv[i]));
   if (argc > 1) return 0;
   for (const test::QualityScene& scene : test::QualityScenes()) Report(scene.name, test::DrawClip(scene.scene));
+  Report("LargeFastTilt", LargeFastTilt());
 }
