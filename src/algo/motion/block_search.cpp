@@ -34,12 +34,12 @@ SEBU_INLINE int PackedSad(const uint8_t* a, const uint8_t* b) {
   return sum;
 }
 
-// The sum of the distances from one grey level.
+// The sum of the distances from one grey level. The compiler knows a SAD only between two arrays.
 template <int kRows>
 SEBU_INLINE int SadToLevel(const uint8_t* pixels, uint8_t level) {
-  int sum = 0;
-  for (int i = 0; i < kRows * kSide; ++i) sum += std::abs(pixels[i] - level);
-  return sum;
+  alignas(64) uint8_t flat[kRows * kSide];
+  for (uint8_t& pixel : flat) pixel = level;
+  return PackedSad<kRows>(pixels, flat);
 }
 
 struct Match {
