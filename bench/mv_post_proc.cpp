@@ -1,6 +1,7 @@
 // Post-processing of a 1920 x 1080 frame pair: pairs per second in each form, batches per pair, the stages' shares.
 // To reach: 250 pairs/s on six workers, 100 in the sequential form, and two thirds of that in the reference form.
 #include "algo/mv_post_proc/cmds.h"
+#include "algo/mv_post_proc/memory.h"
 #include "algo/mv_post_proc/pair.h"
 #include "algo/mv_post_proc/rig.h"
 #include "timing.h"
@@ -36,6 +37,7 @@ class StageRunner {
     const auto load = [&] { impl::LoadVectors_cmd(&c_, nullptr); };
     const auto estimate = [&] {
       load();
+      impl::MeZeroBuffers(c_);
       impl::MeStage(flow);
     };
     const double pyramid = bench::BestMs([&] { impl::Pyramid(flow, !form_.parallel()); }, kRuns);

@@ -71,7 +71,7 @@ TEST(Fallbacks, AFlashIsTwoCuts) {
 }
 
 TEST(Fallbacks, OnlyThePresetsSeeACutInTheDark) {
-  const Clip clip = ClipOf([cut = Cut(3)](double x, double y, double t) { return 30 + (cut(x, y, t) - 128) / 6; }, 6);
+  const Clip clip = ClipOf([cut = Cut(3)](double x, double y, double t) { return 50 + (cut(x, y, t) - 128) / 5; }, 6);
   EXPECT_THAT(Repeats(clip, With(Fallbacks::kCuts)), IsEmpty());
   EXPECT_THAT(Repeats(clip, With(Fallbacks::kAll)), ElementsAre(2));
 }

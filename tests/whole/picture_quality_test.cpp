@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "support/engine_road.h"
 #include "support/pictures.h"
 #include "support/quality_scenes.h"
+#include "support/service_road.h"
 
 namespace {
 
@@ -19,6 +21,20 @@ TEST_P(EngineRoadQuality, RecreatesDroppedFrames) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Scenes, EngineRoadQuality, testing::ValuesIn(QualityScenes()),
+                         [](const auto& info) { return info.param.name; });
+
+class ServiceQuality : public testing::TestWithParam<QualityScene> {};
+
+TEST_P(ServiceQuality, RecreatesDroppedFramesWithAndWithoutTheOpticalFlow) {
+  const std::vector<Picture> clip = DrawClip(GetParam().scene);
+  EXPECT_GE(RemakeOddFrames(clip).Psnr(), GetParam().least_psnr);
+
+  constexpr double kFlawless = 50;  // in the dark a full search gets no further
+  const auto full_search = [](host::Session& session) { session.AddParam(KOLO_KEY_FULL_SEARCH_ME, 1); };
+  EXPECT_GE(RemakeOddFrames(clip, full_search).Psnr(), std::min(GetParam().least_psnr, kFlawless));
+}
+
+INSTANTIATE_TEST_SUITE_P(Scenes, ServiceQuality, testing::ValuesIn(QualityScenes()),
                          [](const auto& info) { return info.param.name; });
 
 TEST(EngineRoad, BlendsAtACutEvenInTheDarkOrBetweenBlackBars) {

@@ -39,13 +39,6 @@ void LoadVectors(const Ctx& c, const MvArrSetDesc_s (&to)[2], const MvArrSetDesc
   if (c.mv_negate_enable) MV_dir_negate(&to[BW].level[0], &to[FW].level[0], c.mv_negate_dir);
 }
 
-// What lpf and the sub-pixel images really hold.
-FrameBufDim HalfHeightDim(const Ctx& c) {
-  FrameBufDim dim = c.lpf_dim;
-  dim.height /= 2;
-  return dim;
-}
-
 void LowPassBand(const Ctx& c, uint32_t frame, const BandArg& band) {
   const scale::Target target = LumaView(c.lpf[frame], HalfHeightDim(c));
   const mc::RowRange rows = *QuotaBand(__func__, target.rows, band.quota, band.count);

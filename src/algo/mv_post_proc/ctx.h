@@ -12,6 +12,7 @@
 #include "algo/fallback/fallback.h"
 #include "algo/fallback/global_state.h"
 #include "algo/fallback/scene_detect.h"
+#include "algo/motion/affine_motion.h"
 #include "algo/motion/gradients.h"
 #include "algo/motion/me_ctrl.h"
 #include "heap_tab.h"
@@ -32,20 +33,8 @@ struct Region {
   uint32_t size;
 };
 
-// In pixels from the frame's centre, y first: y' = a[0] y + a[1] x + a[2], x' = a[3] y + a[4] x + a[5].
-struct AffineModel {
-  float a[6] = {1, 0, 0, 0, 1, 0};
-};
-
-struct SearchRange {
-  int32_t height;
-  int32_t width;
-};
-
 // What motion estimation keeps for one direction.
 struct MeSide {
-  static constexpr int kModels = 3;
-
   // Of the frame whose blocks are searched.
   me_grad_t grad_x16;
   me_grad_t grad_x8;
@@ -59,11 +48,11 @@ struct MeSide {
   MeInfoArrDesc_s prepass_info;
 
   // Global motion, on 8x8 blocks of the 1/4 level.
-  uint8_t* gme_hist2d;
-  uint8_t* gme_hist64;
-  AffineModel model[kModels];
-  Mv16ArrDesc_s global_mv[kModels];
-  SearchRange global_search[kModels];
+  uint16_t* gme_hist2d;
+  uint16_t* gme_hist64;
+  AffineModel model[kAffineModels];
+  Mv16ArrDesc_s global_mv[kAffineModels];
+  SearchRange global_search[kAffineModels];
   MeInfoArrDesc_s global_info;
   Mv16ArrDesc_s* dominant1;  // two of global_mv; never null
   Mv16ArrDesc_s* dominant2;

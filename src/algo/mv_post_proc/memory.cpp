@@ -6,6 +6,8 @@
 #include "algo/core/frame_buf.h"
 #include "algo/core/mv_array.h"
 #include "algo/core/word_fields.h"
+#include "algo/motion/lowres_search.h"
+#include "algo/motion/strong_sad.h"
 #include "algo/refine/refine.h"
 #include "engine/mvr/mvr_hw.h"
 #include "zox/memory/align.h"
@@ -24,10 +26,10 @@ constexpr uint32_t kVectorAlign = 128;
 constexpr uint32_t kPageAlign = 4096;
 
 // The box means have room for the largest frame's levels.
-constexpr uint32_t kMeanX4Bytes = 512 * 480;
-constexpr uint32_t kMeanX8Bytes = 256 * 240;
-constexpr uint32_t kMeanX16Bytes = 128 * 120;
-constexpr uint32_t kHist2dBytes = 4096;
+constexpr uint32_t kMeanX4Bytes = kMeansPitchX4 * 480;
+constexpr uint32_t kMeanX8Bytes = kMeansPitchX8 * 240;
+constexpr uint32_t kMeanX16Bytes = kMeansPitchX16 * 120;
+constexpr uint32_t kHist2dBytes = kVectorHistogramSize * sizeof(uint16_t);
 constexpr uint32_t kHist64Bytes = 256;
 
 struct Grid {
@@ -161,8 +163,8 @@ me_grad_t LayOutGradients(Layout& layout, const FrameBufDim& dim) {
 void LayOutSideImages(Layout& layout, const Ctx& c, MeSide& side) {
   side.grad_x16 = LayOutGradients(layout, c.x16_dim);
   side.grad_x8 = LayOutGradients(layout, c.x8_dim);
-  side.gme_hist2d = layout.Bytes(kHist2dBytes);
-  side.gme_hist64 = layout.Bytes(kHist64Bytes);
+  side.gme_hist2d = reinterpret_cast<uint16_t*>(layout.Bytes(kHist2dBytes));
+  side.gme_hist64 = reinterpret_cast<uint16_t*>(layout.Bytes(kHist64Bytes));
   layout.Plane(side.subpel, c.lpf_dim, kVectorAlign);
 }
 

@@ -3,7 +3,7 @@
 //
 //   RunPair      pair.cpp          incoming vectors, block statistics, the gate (gate.h) that may skip the rest
 //   Pyramid      pyramid.cpp       the reduced frames
-//   MeStage      pending.cpp       motion estimation
+//   MeStage      me_stage.cpp      motion estimation
 //   RefineStage  refine_stage.cpp  black borders, refinement by the engine or in software, overlays, fallbacks
 //
 // Handing a batch to the workers costs as much as a whole step on the block grid, so only what touches pixels is split.
@@ -47,6 +47,9 @@ void ResetMetadata(Ctx& c);
 
 // Fills level 2 of a direction's output with the medians of level 0.
 void load_mvecs_block_median_filter(Ctx& c, uint32_t direction);
+
+// What lpf and the sub-pixel images really hold.
+FrameBufDim HalfHeightDim(const Ctx& c);
 
 // The frames on which the 8x8 vectors are refined.
 FramePair Refine8Frames(const Ctx& c);

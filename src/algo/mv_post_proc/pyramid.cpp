@@ -79,6 +79,12 @@ constexpr Step kSteps[] = {
 
 }  // namespace
 
+FrameBufDim HalfHeightDim(const Ctx& c) {
+  FrameBufDim dim = c.lpf_dim;
+  dim.height /= 2;
+  return dim;
+}
+
 void Pyramid(PairFlow& flow, bool both) {
   if (!both) MakeNextImagesPrevious(flow.c);
   flow.cycles();

@@ -93,7 +93,7 @@ TEST_P(Gate, InEveryFormAndAgainInANewSequence) {
   const Story& story = GetParam();
   for (const Form& form : kThreeForms) {
     FakeClassifier classifier;
-    Rig rig({.form = form, .me = true}, StoryConfig(story.scene_fallback));
+    Rig rig({.form = form}, StoryConfig(story.scene_fallback));
     rig.config.smart.SMART_FB_EN_TRANSITION_FRAME = story.repeat_transition;
     int32_t& kept_until_restart = rig.ctx().gfb_state.motion_counter;
     for (int sequence = 0; sequence < 2; ++sequence) {
@@ -119,6 +119,7 @@ TEST_P(Gate, InEveryFormAndAgainInANewSequence) {
 
 TEST(SmartFallback, DoesNotJudgeVectorsThatFullSearchHasYetToFind) {
   Rig rig({.me = true, .full_search = true}, GatedConfig(false));
+  rig.ShowPan({8, 0});
   ASSERT_EQ(rig.Process(), ZOX_OK);
   EXPECT_EQ(FateOf(rig), Fate::kInterpolated);
 }

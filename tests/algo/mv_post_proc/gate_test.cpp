@@ -14,7 +14,7 @@ using zod::algo::GlobalFallbackType;
 
 // One pair of clear motion has been through.
 void StartMoving(Rig& rig) {
-  rig.FillVectors({-20, 0}, {20, 0});
+  rig.ShowPan({20, 0});
   ASSERT_EQ(rig.Process(), ZOX_OK);
   ASSERT_EQ(rig.out.skip, 0u);
 }
@@ -38,6 +38,7 @@ TEST(SmartFallback, TheTransition) {
       rig.config.smart.SMART_FB_EN_TRANSITION_FRAME = c.repeat_transition;
       StartMoving(rig);
       rig.ctx().sf_prev_factor = 0;
+      rig.ShowPan({20, 0});
       ASSERT_EQ(rig.Process(), ZOX_OK);
       EXPECT_EQ(rig.out.skip, c.skip);
       EXPECT_EQ(rig.ctx().sf_factor, c.sf_factor);

@@ -48,7 +48,7 @@ TEST_P(EveryForm, StillVectorsPassEverywhere) {
 TEST_P(EveryForm, APanFailsOnlyWhereItLeavesTheFrame) {
   for (const bool me : {false, true}) {
     Rig rig({.form = GetParam(), .me = me});
-    rig.FillVectors({8, 0}, {-8, 0});
+    rig.ShowPan({-8, 0});
     const Result result = ProcessPair(rig);
     EXPECT_THAT(result.mv[BW], Each(mv_t_{8, 0}));
     EXPECT_THAT(result.mv[FW], Each(mv_t_{-8, 0}));

@@ -20,6 +20,7 @@
 #include "support/algo_frame.h"
 #include "support/algo_resources.h"
 #include "support/buffers.h"
+#include "support/fields.h"
 #include "support/pictures.h"
 #include "zod_algo_mv_post_proc.h"
 #include "zox/memory/align.h"
@@ -223,6 +224,14 @@ class Rig {
   void Show(const Picture& prev, const Picture& next) const {
     prev.CopyTo(frames[PREV].buf()->luma, frames[PREV].buf()->chroma, frames[PREV].stride());
     next.CopyTo(frames[NEXT].buf()->luma, frames[NEXT].buf()->chroma, frames[NEXT].stride());
+  }
+
+  // The next call's pair of a pan by `motion`, with its true vectors.
+  void ShowPan(mv_t_ motion) const {
+    const Scene pan = Pan(motion.x, motion.y);
+    const int width = frames[PREV].width(), height = frames[PREV].height();
+    Show(Draw(pan, in.frame_seq_no, width, height), Draw(pan, in.frame_seq_no + 1, width, height));
+    FillVectors(Mv(-motion.x, -motion.y), motion);
   }
 
   Result Output() const {
