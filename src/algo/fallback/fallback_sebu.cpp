@@ -73,7 +73,7 @@ void SEBU_get_pix_col_features(const FrameBuf* frame, const FrameBufDim* dims, i
 }
 
 bool SEBU_FallbackScrollMotion(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd) {
-  return DetectScrolling(__func__, *mv_bwd, *mv_fwd);
+  return DetectScrolling("SEBU_FallbackScrollMotion_Decision", *mv_bwd, *mv_fwd);  // the phase that traces
 }
 
 void SEBU_FallbackScrollMotion_SidebarTop(const MvArrDesc_s* mv_bwd, const MvArrDesc_s* mv_fwd,

@@ -36,7 +36,8 @@ TEST(Scrolling, IsMotionAlongStillSidebars) {
     const bool scrolls = c.line.find('1') != std::string::npos;
     EXPECT_EQ(FallbackScrollMotion(c.mv.bwd.desc(), c.mv.fwd.desc()), scrolls) << &c - cases;
     EXPECT_EQ(SEBU_FallbackScrollMotion(c.mv.bwd.desc(), c.mv.fwd.desc()), scrolls);
-    EXPECT_THAT(log.Texts(), ElementsAre("FallbackScrollMotion: " + c.line, testing::EndsWith(": " + c.line)));
+    EXPECT_THAT(log.Texts(),
+                ElementsAre("FallbackScrollMotion: " + c.line, "SEBU_FallbackScrollMotion_Decision: " + c.line));
   }
 }
 
