@@ -12,7 +12,7 @@
 namespace zod::algo {
 
 // Calls body(x) for each x from `begin` up to `end`. The last chunk overlaps the one before, so some columns are done
-// twice: the body must not read what it writes.
+// twice: that must change nothing (`|=` is fine, `+=` is not), and no column may read what another writes.
 template <int kChunk = 64, class Body>
 SEBU_INLINE void ForEachColumn(ptrdiff_t begin, ptrdiff_t end, Body body) {
   if (end - begin < kChunk) {
