@@ -297,6 +297,27 @@ TEST(ParallelFailure, BadRecordsCostOnlyTheirOwnInterval) {
   }
 }
 
+TEST(ParallelFailure, ARefusedFirstBatchLeavesTheRestOfItsIntervalWhole) {
+  zod_driver_usecase_params_t ragged = Parallel();
+  ragged.in_width = ragged.out_width = kWidth + 4;
+  Rig rig(ragged, kWithoutEngines);
+  rig.dyn = FixedRate(2);
+  ASSERT_EQ(rig.Open(), ZOX_OK);
+  const std::vector<Picture> clip = ClipFor(rig, 2);
+  ASSERT_EQ(rig.Convert(clip), ZOX_OK);
+  const Picture second_batch = rig.Pictures()[2];
+
+  // The interval before leaves the opposite motion in the algorithm.
+  for (int i : {1, 0, 1}) ASSERT_EQ(rig.Feed(&clip[i]), ZOX_OK);
+  LogCapture log;
+  rig.out_frames[1] = MakeFrame(IMAGE_FMT_NV12, ragged.out_width, kHeight);  // no room for whole blocks
+  ASSERT_EQ(rig.Step(nullptr), ZOX_FAILED);
+  ASSERT_TRUE(log.Contains("Failed to initialize current algo image")) << log.Text();
+  rig.outputs.clear();
+  ASSERT_EQ(rig.Step(nullptr), ZOX_OK);
+  EXPECT_TRUE(rig.Pictures() == std::vector{second_batch});
+}
+
 TEST(ParallelFailure, TheEndIsTriedAgainUnlessTheLastFrameIsLost) {
   zod_driver_usecase_params_t scaling = Parallel(IMAGE_FMT_NV12, 2);
   scaling.in_width = kWidth;

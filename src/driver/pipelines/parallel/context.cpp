@@ -59,8 +59,8 @@ int InitTaskQueueWithExecutors(TaskQueue*& queue, gen_pipeline::PipelineManager&
 }  // namespace
 
 uint32_t PairChain::Begin(uint32_t frame, uint32_t algo_frame) {
-  const bool next_pair = last_frame_ == frame - 1;
-  const bool same_pair = last_frame_ == frame;  // a later batch of its outputs
+  const bool next_pair = EndsAt(frame - 1);
+  const bool same_pair = EndsAt(frame);  // a later batch of its outputs
   length_ = algo_frame != 0 && (next_pair || same_pair) ? length_ + next_pair : 0;
   last_frame_.reset();
   return length_;

@@ -35,6 +35,8 @@ using ImageView = BatchView<ImageBatch>;
 // after. A frame that is lost on the way breaks that chain, and the scheduler cannot know: it runs ahead of the tasks.
 class PairChain {
  public:
+  // The last task has succeeded, with the pair that ends at `frame`.
+  bool EndsAt(uint32_t frame) const { return last_frame_ == frame; }
   // Before a task's checks. Returns how many pairs in a row have been worked out before the one that ends at `frame`.
   uint32_t Begin(uint32_t frame, uint32_t algo_frame);
   // After the task's success.

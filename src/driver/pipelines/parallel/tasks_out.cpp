@@ -127,6 +127,7 @@ struct GenerateZodOutputsAlgoTopTask : OutputTask {
                        ReadRef<OpticalFlowMbi>& mbi) const {
     Trace("GenerateZodOutputsAlgoTopTask");
     ResetOutReleaseMeta(params.dyn_ctrls, gen);
+    const bool lacks_motion = gen.batch_mgr.start_idx() != 0 && !chain->EndsAt(params.frame);
     const uint32_t frame_num = chain->Begin(params.frame, params.algo_frame);
     if (algo_top == nullptr) {
       return ZOX_FAIL(TaskError(), "%s: GenerateZodOutputsAlgoTopTask: AlgoTop module is inactive\n");
@@ -143,7 +144,11 @@ struct GenerateZodOutputsAlgoTopTask : OutputTask {
     const AlgoTopProcInParams in =
         GetAlgoTopProcInParams(GetInterpInParams(prev.get(), next.get(), mc_config.get(), params, frame_num),
                                GetMbiInParamsOrNone(mbi), GetAlgoTopQuantInterpPoints(gen.batch_mgr), {}, mvr);
-    if (const int status = GenerateZodOutputs(*algo_top, in, gen)) {
+    // The first batch works out the pair's motion. If it failed, the algorithm may still hold older motion.
+    int status =
+        lacks_motion ? RunAlgoTop(*algo_top, in, /*interp_start_idx=*/0, /*num_interp=*/0, {}, {}, {}) : ZOX_OK;
+    if (status == ZOX_OK) status = GenerateZodOutputs(*algo_top, in, gen);
+    if (status != ZOX_OK) {
       return ZOX_FAIL(TaskError(status),
                       "%s: GenerateZodOutputsAlgoTopTask: Failed to generate ZOD outputs using AlgoTop\n");
     }
