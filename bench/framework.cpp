@@ -1,7 +1,7 @@
 // What the algorithm's frame costs apart from the work in it: a batch on the workers, and a call of the top.
 #include <cstdlib>
 
-#include "algo/core/flow.h"
+#include "algo/runtime/flow.h"
 #include "algo/top/module_doubles.h"
 #include "timing.h"
 #include "zod_algo_top.h"

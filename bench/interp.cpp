@@ -1,8 +1,8 @@
 // Software interpolation of one 1920x1080 frame through the module, by kind of motion and number of threads.
 #include <string>
 
-#include "algo/core/mv_kernels.h"
 #include "algo/interp/plain_interpolation.h"
+#include "algo/kernels/mv_kernels.h"
 #include "timing.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The shared kernels on one core: planes of 1920x1080, fields of 240x135 blocks.
-#include "algo/core/image_twins.h"
-#include "algo/core/mv_kernels.h"
-#include "algo/core/plain_mv_kernels.h"
+#include "algo/kernels/image_twins.h"
+#include "algo/kernels/mv_kernels.h"
+#include "algo/kernels/plain_mv_kernels.h"
 #include "algo/motion/mbi_load.h"
 #include "mc/line_twins.h"
 #include "timing.h"

@@ -4,11 +4,11 @@
 #include <iterator>
 
 #include "algo/core/blk_info.h"
-#include "algo/core/column_loop.h"
-#include "algo/core/window_sums.h"
-#include "algo/core/word_fields.h"
 #include "algo/fallback/cores.h"
 #include "algo/fallback/fallback.h"
+#include "algo/kernels/column_loop.h"
+#include "algo/kernels/window_sums.h"
+#include "algo/kernels/word_fields.h"
 
 namespace zod::algo {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "algo/core/band.h"
-#include "algo/core/word_fields.h"
 #include "algo/fallback/cores.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/word_fields.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"
 

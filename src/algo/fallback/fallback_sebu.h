@@ -1,6 +1,6 @@
 // The vector forms of fallback.h, with the same results. Most work on a band of rows or are one phase of the whole, for
 // callers who split the work; the modules do not, since handing a piece to a worker takes longer than the piece.
-// (quota, no_threads) is explained in algo/core/band.h. A refused band is logged, and nothing is written.
+// (quota, no_threads) is explained in algo/kernels/band.h. A refused band is logged, and nothing is written.
 #pragma once
 
 #include <cstdint>

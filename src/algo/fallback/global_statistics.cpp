@@ -3,9 +3,9 @@
 #include <cassert>
 #include <cstdlib>
 
-#include "algo/core/column_loop.h"
 #include "algo/fallback/global_fallback.h"
 #include "algo/fallback/measures.h"
+#include "algo/kernels/column_loop.h"
 #include "zox/memory/align.h"
 
 namespace zod::algo {

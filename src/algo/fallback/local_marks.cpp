@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "algo/core/blk_info.h"
-#include "algo/core/column_loop.h"
-#include "algo/core/window_sums.h"
 #include "algo/fallback/fallback.h"
 #include "algo/fallback/measures.h"
+#include "algo/kernels/column_loop.h"
+#include "algo/kernels/window_sums.h"
 
 using namespace zod::algo;
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "algo/core/column_loop.h"
+#include "algo/kernels/column_loop.h"
 #include "mc/plane.h"
 #include "sebu.h"
 #include "zod_mv.h"

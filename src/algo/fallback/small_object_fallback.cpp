@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "algo/core/blk_info.h"
-#include "algo/core/word_fields.h"
 #include "algo/fallback/cores.h"
 #include "algo/fallback/fallback.h"
+#include "algo/kernels/word_fields.h"
 
 namespace zod::algo {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "algo/core/flow.h"
 #include "algo/core/frame_box.h"
 #include "algo/core/frame_buf.h"
-#include "algo/core/vector_memory.h"
 #include "algo/interp/frame_border.h"
+#include "algo/kernels/vector_memory.h"
+#include "algo/runtime/flow.h"
 #include "zox/os/log.h"
 
 namespace zod::algo::interp::impl {

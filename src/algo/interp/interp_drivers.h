@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-#include "algo/core/zod_workers.h"
 #include "algo/interp/frame_interpolation.h"
+#include "algo/runtime/zod_workers.h"
 #include "zod_mc_config.h"
 #include "zod_mv.h"
 

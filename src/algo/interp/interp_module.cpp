@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "algo/core/algo_desc.h"
-#include "algo/core/module.h"
 #include "algo/core/scratch.h"
 #include "algo/interp/interp_drivers.h"
+#include "algo/runtime/module.h"
 #include "zod_algo_interp.h"
 #include "zod_vtcm.h"
 #include "zox/memory/align.h"

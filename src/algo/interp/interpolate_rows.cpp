@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "algo/core/column_loop.h"
+#include "algo/kernels/column_loop.h"
 
 namespace zod::algo::interp {
 namespace {

@@ -8,7 +8,7 @@
 #include <array>
 #include <cstring>
 
-#include "algo/core/column_loop.h"
+#include "algo/kernels/column_loop.h"
 #include "mc/mv_lanes.h"
 
 namespace zod::algo::interp {

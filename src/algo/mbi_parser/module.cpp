@@ -1,9 +1,9 @@
 // The parser's six functions: checks, and the choice among the three ways to run.
 #include <new>
 
-#include "algo/core/module.h"
 #include "algo/core/scratch.h"
 #include "algo/mbi_parser/parse.h"
+#include "algo/runtime/module.h"
 #include "zod_algo_mbi_parser.h"
 #include "zod_vtcm.h"
 #include "zox/os/log.h"

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "algo/core/zod_workers.h"
+#include "algo/runtime/zod_workers.h"
 #include "zod_mbi.h"
 #include "zod_mv.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 
 namespace zod::algo {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "algo/core/band.h"
-#include "algo/core/mv_kernels.h"
 #include "algo/core/views.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/mv_kernels.h"
 #include "algo/motion/mbi_load.h"
 #include "mc/block_median.h"
 

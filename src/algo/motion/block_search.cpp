@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "algo/core/column_loop.h"
-#include "algo/core/vtcm_checks.h"
+#include "algo/kernels/column_loop.h"
+#include "algo/kernels/vtcm_checks.h"
 #include "zox/memory/align.h"
 
 namespace zod::algo {

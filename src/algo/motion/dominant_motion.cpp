@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
-#include "algo/core/band.h"
-#include "algo/core/vtcm_checks.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/vtcm_checks.h"
 #include "zox/memory/align.h"
 
 namespace zod::algo {

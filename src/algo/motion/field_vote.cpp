@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "algo/core/band.h"
-#include "algo/core/block_metrics.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/block_metrics.h"
 #include "algo/motion/me_fields.h"
 
 namespace zod::algo {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "algo/core/column_loop.h"
 #include "algo/core/views.h"
+#include "algo/kernels/column_loop.h"
 
 namespace zod::algo {
 namespace {

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "algo/core/band.h"
-#include "algo/core/block_metrics.h"
-#include "algo/core/column_loop.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/block_metrics.h"
+#include "algo/kernels/column_loop.h"
 #include "mc/mv_lanes.h"
 #include "zox/memory/align.h"
 

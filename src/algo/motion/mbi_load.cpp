@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
-#include "algo/core/column_loop.h"
 #include "algo/core/views.h"
+#include "algo/kernels/column_loop.h"
 #include "mc/block_median.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "algo/core/block_metrics.h"
-#include "algo/core/vtcm_checks.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/block_metrics.h"
+#include "algo/kernels/vtcm_checks.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/motion/affine_motion.h"
 
 namespace zod::algo {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "algo/core/band.h"
-#include "algo/core/column_loop.h"
-#include "algo/core/mv_kernels.h"
 #include "algo/core/views.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/column_loop.h"
+#include "algo/kernels/mv_kernels.h"
 
 namespace zod::algo {
 namespace {

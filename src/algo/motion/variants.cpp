@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
-#include "algo/core/block_metrics.h"
-#include "algo/core/vtcm_checks.h"
+#include "algo/kernels/block_metrics.h"
+#include "algo/kernels/vtcm_checks.h"
 #include "algo/motion/affine_motion.h"
 #include "algo/motion/block_search.h"
 #include "algo/motion/lowres_search.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 
 namespace zod::algo {
 namespace {

@@ -4,10 +4,10 @@
 #include <new>
 
 #include "algo/core/blk_info.h"
-#include "algo/core/module.h"
 #include "algo/core/mv_array.h"
 #include "algo/core/scratch.h"
 #include "algo/mv_interp/output.h"
+#include "algo/runtime/module.h"
 #include "zod_algo_mv_interp.h"
 #include "zod_vtcm.h"
 #include "zox/memory/align.h"

@@ -7,8 +7,8 @@
 
 #include "algo/core/blk_info.h"
 #include "algo/core/mv_array.h"
-#include "algo/core/word_fields.h"
 #include "algo/fallback/fallback.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/project/project.h"
 
 namespace zod::algo::mv_interp::impl {

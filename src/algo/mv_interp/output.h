@@ -11,7 +11,7 @@
 
 #include <cstdint>
 
-#include "algo/core/flow.h"
+#include "algo/runtime/flow.h"
 #include "heap_tab.h"
 #include "zod_algo_desc.h"
 #include "zod_mc_config.h"

@@ -1,9 +1,9 @@
 // The kernels of one output, in their order.
 #include <algorithm>
 
-#include "algo/core/mv_kernels.h"
-#include "algo/core/word_fields.h"
 #include "algo/fallback/fallback.h"
+#include "algo/kernels/mv_kernels.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/mv_interp/output.h"
 #include "algo/project/project.h"
 

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "algo/core/band.h"
-#include "algo/core/image_scale.h"
 #include "algo/core/mv_array.h"
-#include "algo/core/mv_kernels.h"
-#include "algo/core/scale_rows.h"
 #include "algo/core/views.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/image_scale.h"
+#include "algo/kernels/mv_kernels.h"
+#include "algo/kernels/scale_rows.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/motion/subpel.h"
 #include "algo/mv_post_proc/memory.h"
 #include "zox/mem.h"

@@ -1,9 +1,9 @@
 #include "algo/mv_post_proc/global_fallback.h"
 
-#include "algo/core/band.h"
-#include "algo/core/flow.h"
-#include "algo/core/vtcm_checks.h"
 #include "algo/fallback/global_fallback.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/vtcm_checks.h"
+#include "algo/runtime/flow.h"
 
 using namespace zod::algo;
 using namespace zod::algo::mv_post_proc::impl;

@@ -23,7 +23,7 @@ ZOX_API int32_t SEBU_compute_stats_1(zod_mv_post_proc_ctx_t* ctx, void* vtcm, ui
 ZOX_API int32_t SEBU_compute_stats_2(zod_mv_post_proc_ctx_t* ctx, void* vtcm, uint32_t vtcm_size);
 ZOX_API int32_t SEBU_compute_stats_3(zod_mv_post_proc_ctx_t* ctx, void* vtcm, uint32_t vtcm_size);
 
-// The changes of brightness in a band (algo/core/band.h) of groups and their blocks. Or apart: first all bands of
+// The changes of brightness in a band (algo/kernels/band.h) of groups and their blocks. Or apart: first all bands of
 // blocks, then those of groups.
 ZOX_API void SEBU_compute_colocated_mean_change(zod_mv_post_proc_ctx_t* ctx, int32_t quota, int32_t no_threads);
 ZOX_API void SEBU_compute_colocated_mean_change_part1(zod_mv_post_proc_ctx_t* ctx, int32_t quota, int32_t no_threads);

@@ -1,7 +1,7 @@
-// The block statistics of algo/core/image_stats.h, on the context's frames and sets.
-#include "algo/core/band.h"
-#include "algo/core/image_stats.h"
+// The block statistics of algo/kernels/image_stats.h, on the context's frames and sets.
 #include "algo/core/mv_array.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/image_stats.h"
 #include "algo/mv_post_proc/ctx.h"
 #include "zox/mem.h"
 

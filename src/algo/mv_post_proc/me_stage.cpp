@@ -12,8 +12,8 @@
 // they are.
 #include <optional>
 
-#include "algo/core/block_metrics.h"
-#include "algo/core/mv_kernels.h"
+#include "algo/kernels/block_metrics.h"
+#include "algo/kernels/mv_kernels.h"
 #include "algo/motion/block_fields.h"
 #include "algo/motion/block_search.h"
 #include "algo/motion/dominant_motion.h"

@@ -5,7 +5,7 @@
 
 #include "algo/core/frame_buf.h"
 #include "algo/core/mv_array.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/motion/lowres_search.h"
 #include "algo/motion/strong_sad.h"
 #include "algo/refine/refine.h"

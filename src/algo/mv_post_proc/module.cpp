@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "algo/core/algo_desc.h"
-#include "algo/core/module.h"
 #include "algo/mv_post_proc/memory.h"
 #include "algo/mv_post_proc/pair.h"
+#include "algo/runtime/module.h"
 #include "engine/mvr/mvr_hw.h"
 #include "zod_vtcm.h"
 #include "zox/memory/align.h"

@@ -1,7 +1,7 @@
 #include "algo/mv_post_proc/pair.h"
 
 #include "algo/core/frame_box.h"
-#include "algo/core/mv_kernels.h"
+#include "algo/kernels/mv_kernels.h"
 #include "algo/motion/mbi_load.h"
 #include "algo/mv_post_proc/cmds.h"
 #include "algo/mv_post_proc/gate.h"

@@ -1,5 +1,5 @@
 // The way of one frame pair through post-processing. The order of steps is written once; a PairFlow decides whether a
-// step runs on the caller or on the workers (algo/core/flow.h).
+// step runs on the caller or on the workers (algo/runtime/flow.h).
 //
 //   RunPair      pair.cpp          incoming vectors, block statistics, the gate (gate.h) that may skip the rest
 //   Pyramid      pyramid.cpp       the reduced frames
@@ -12,9 +12,9 @@
 
 #include <initializer_list>
 
-#include "algo/core/flow.h"
 #include "algo/mv_post_proc/ctx.h"
 #include "algo/refine/refine.h"
+#include "algo/runtime/flow.h"
 
 namespace zod::algo::mv_post_proc::impl {
 

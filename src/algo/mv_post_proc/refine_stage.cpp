@@ -5,8 +5,8 @@
 // kernel is entitled to. RunSteps holds that memory, so that the stage's demand on the heap is right; fields and frames
 // stay where they are.
 #include "algo/core/frame_box.h"
-#include "algo/core/word_fields.h"
 #include "algo/fallback/border_rules.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/mv_post_proc/cmds.h"
 #include "algo/mv_post_proc/gate.h"
 #include "algo/mv_post_proc/global_fallback.h"

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "algo/core/window_sums.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/window_sums.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/project/project.h"
 #include "mc/mv_lanes.h"
 

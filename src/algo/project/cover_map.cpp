@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cassert>
 
-#include "algo/core/band.h"
 #include "algo/core/frame_box.h"
-#include "algo/core/window_sums.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/window_sums.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/project/phase.h"
 #include "algo/project/project.h"
 

@@ -4,7 +4,7 @@
 // is the smallest that does. That is 81 byte comparisons, on as many blocks at once as a vector has bytes.
 #include <algorithm>
 
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/project/project.h"
 #include "mc/mv_lanes.h"
 #include "zox/memory/align.h"

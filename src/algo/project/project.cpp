@@ -5,7 +5,7 @@
 #include <cassert>
 
 #include "algo/core/mv_array.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/project/phase.h"
 #include "zox/memory/align.h"
 

@@ -7,7 +7,7 @@
 //   CoverUncoverFactorComputation, ModulateBlendWeights
 //
 // A kernel that takes `dir` runs for kBackward first, then for kForward. `source` and `projected` are the fields of
-// that direction, `other_...` those of the opposite one. Bits and maps: algo/core/blk_info.h; bands: band.h.
+// that direction, `other_...` those of the opposite one. Bits and maps: algo/core/blk_info.h; bands: kernels/band.h.
 //
 // The plain names check nothing, and are safe with any tuning value. The SEBU_ names run the same cores. Those that
 // take `vtcm` refuse, with a message and without writing, a work area below its size (k...Area) and fields that are

@@ -1,6 +1,6 @@
 // The vector forms that check their arguments before they run the cores.
-#include "algo/core/band.h"
-#include "algo/core/vtcm_checks.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/vtcm_checks.h"
 #include "algo/project/project.h"
 
 using namespace zod::algo;

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "algo/core/views.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/project/phase.h"
 #include "algo/project/project.h"
 

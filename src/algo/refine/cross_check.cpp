@@ -1,5 +1,5 @@
 // The cross check on the algorithm's fields.
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/refine/settings.h"
 
 using namespace zod::algo;

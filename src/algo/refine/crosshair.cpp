@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "algo/core/views.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 
 namespace zod::algo::crosshair {
 namespace {

@@ -1,5 +1,5 @@
 // Copies what the refinement engine found into the algorithm's fields.
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/refine/refine.h"
 
 using namespace zod::algo;

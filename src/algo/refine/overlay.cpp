@@ -8,8 +8,8 @@
 // All but phase 3 leave the outermost ring of the grid alone.
 #include <algorithm>
 
-#include "algo/core/window_sums.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/window_sums.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/refine/refine.h"
 #include "mc/mv_lanes.h"
 

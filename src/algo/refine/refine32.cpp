@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cassert>
 
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/refine/settings.h"
 #include "zox/os/log.h"
 

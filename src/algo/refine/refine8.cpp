@@ -1,5 +1,5 @@
 // The refinement of the algorithm's 8x8 fields, and where its measures go.
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/refine/settings.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

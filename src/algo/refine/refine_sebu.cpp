@@ -1,9 +1,9 @@
 // The vector forms that check their arguments before they run the cores, and the merges that go with them.
 #include <algorithm>
 
-#include "algo/core/band.h"
-#include "algo/core/vtcm_checks.h"
-#include "algo/core/word_fields.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/vtcm_checks.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/refine/crosshair.h"
 #include "algo/refine/refine.h"
 #include "zox/memory/align.h"

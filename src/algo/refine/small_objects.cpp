@@ -2,7 +2,7 @@
 // both windows have little texture that could explain it. Such blocks are marked for the fallback.
 #include <algorithm>
 
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 #include "algo/refine/refine.h"
 #include "mc/mv_lanes.h"
 

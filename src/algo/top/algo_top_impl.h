@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "algo/core/zod_workers.h"
+#include "algo/runtime/zod_workers.h"
 #include "algo/top/algo_data.h"
 #include "algo/top/modules.h"
 #include "zod_thread_group.h"

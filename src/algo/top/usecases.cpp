@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "algo/core/zod_workers.h"
+#include "algo/runtime/zod_workers.h"
 
 namespace zod::algo::top::impl {
 namespace {

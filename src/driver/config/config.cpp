@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "algo/core/module.h"
+#include "algo/runtime/module.h"
 #include "driver/buffers.h"
 #include "driver/config/config_context.h"
 #include "zox/memory/align.h"

@@ -1,9 +1,9 @@
 // The fields on which the fallback kernels are tested and timed; unless said, those of a 1920 x 1080 frame.
 #pragma once
 
-#include "algo/core/image_stats.h"
 #include "algo/fallback/border_search.h"
 #include "algo/fallback/fallback_sebu.h"
+#include "algo/kernels/image_stats.h"
 #include "support/block_fields.h"
 
 namespace test::fallback {

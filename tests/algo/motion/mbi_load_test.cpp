@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "algo/core/mv_array.h"
-#include "algo/core/plain_mv_kernels.h"
+#include "algo/kernels/plain_mv_kernels.h"
 
 namespace test {
 namespace {

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "algo/core/block_metrics.h"
+#include "algo/kernels/block_metrics.h"
 #include "algo/motion/block_fields.h"
 #include "algo/motion/block_search.h"
 #include "algo/motion/lowres_search.h"

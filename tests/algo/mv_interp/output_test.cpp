@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "algo/core/mv_kernels.h"
+#include "algo/kernels/mv_kernels.h"
 #include "algo/mv_interp/rig.h"
 #include "support/allocation_count.h"
 #include "support/log_capture.h"

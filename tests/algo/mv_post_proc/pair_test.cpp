@@ -6,8 +6,8 @@
 
 #include <algorithm>
 
-#include "algo/core/image_scale.h"
-#include "algo/core/image_stats.h"
+#include "algo/kernels/image_scale.h"
+#include "algo/kernels/image_stats.h"
 #include "algo/mv_post_proc/rig.h"
 #include "support/allocation_count.h"
 #include "support/log_capture.h"

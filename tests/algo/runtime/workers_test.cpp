@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "algo/core/flow.h"
+#include "algo/runtime/flow.h"
 #include "platform_test.h"
 #include "support/allocation_count.h"
 #include "support/buffers.h"

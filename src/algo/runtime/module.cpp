@@ -1,4 +1,4 @@
-#include "algo/core/module.h"
+#include "algo/runtime/module.h"
 
 #include <algorithm>
 

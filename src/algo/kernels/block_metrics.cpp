@@ -1,12 +1,12 @@
-#include "algo/core/block_metrics.h"
+#include "algo/kernels/block_metrics.h"
 
 #include <algorithm>
 #include <cassert>
 #include <cstdlib>
 
-#include "algo/core/band.h"
-#include "algo/core/column_loop.h"
-#include "algo/core/vector_memory.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/column_loop.h"
+#include "algo/kernels/vector_memory.h"
 #include "mc/plane.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include <new>
 
 #include "algo/core/scratch.h"
-#include "algo/core/zod_workers.h"
+#include "algo/runtime/zod_workers.h"
 #include "zod_algo_desc.h"
 #include "zod_vtcm.h"
 

@@ -1,11 +1,11 @@
 // The vector names of image_scale.h: bands of rows, and zeros behind each row.
 #include <cstring>
 
-#include "algo/core/band.h"
-#include "algo/core/image_scale.h"
-#include "algo/core/scale_rows.h"
-#include "algo/core/vector_memory.h"
 #include "algo/core/views.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/image_scale.h"
+#include "algo/kernels/scale_rows.h"
+#include "algo/kernels/vector_memory.h"
 #include "sebu.h"
 #include "zox/memory/align.h"
 

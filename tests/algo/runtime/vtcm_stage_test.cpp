@@ -1,4 +1,4 @@
-#include "algo/core/vtcm_stage.h"
+#include "algo/runtime/vtcm_stage.h"
 
 #include <gtest/gtest.h>
 

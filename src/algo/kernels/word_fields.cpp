@@ -1,4 +1,4 @@
-#include "algo/core/word_fields.h"
+#include "algo/kernels/word_fields.h"
 
 namespace zod::algo {
 

@@ -1,4 +1,4 @@
-#include "algo/core/vector_memory.h"
+#include "algo/kernels/vector_memory.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "algo/core/band.h"
-#include "algo/core/mv_kernels.h"
-#include "algo/core/vector_memory.h"
 #include "algo/core/views.h"
+#include "algo/kernels/band.h"
+#include "algo/kernels/mv_kernels.h"
+#include "algo/kernels/vector_memory.h"
 #include "mc/block_median.h"
 #include "zox/os/log.h"
 

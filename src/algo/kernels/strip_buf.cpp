@@ -1,11 +1,11 @@
-#include "algo/core/strip_buf.h"
+#include "algo/kernels/strip_buf.h"
 
 #include <algorithm>
 #include <cassert>
 #include <cstdlib>
 #include <cstring>
 
-#include "algo/core/image_scale.h"
+#include "algo/kernels/image_scale.h"
 #include "zox/memory/align.h"
 
 namespace {

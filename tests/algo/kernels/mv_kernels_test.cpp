@@ -1,8 +1,8 @@
-#include "algo/core/mv_kernels.h"
+#include "algo/kernels/mv_kernels.h"
 
 #include <gtest/gtest.h>
 
-#include "algo/core/plain_mv_kernels.h"
+#include "algo/kernels/plain_mv_kernels.h"
 #include "support/log_capture.h"
 
 namespace test {

@@ -1,4 +1,4 @@
-#include "algo/core/heap_tab_mgr.h"
+#include "algo/runtime/heap_tab_mgr.h"
 
 #include "zox/os/log.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "algo/core/image_twins.h"
-#include "algo/core/vector_memory.h"
+#include "algo/kernels/image_twins.h"
+#include "algo/kernels/vector_memory.h"
 #include "support/algo_frame.h"
 #include "support/fields.h"
 #include "support/log_capture.h"

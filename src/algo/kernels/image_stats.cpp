@@ -1,11 +1,11 @@
-#include "algo/core/image_stats.h"
+#include "algo/kernels/image_stats.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
 
 #include "algo/core/blk_info.h"
-#include "algo/core/column_loop.h"
+#include "algo/kernels/column_loop.h"
 
 namespace {
 

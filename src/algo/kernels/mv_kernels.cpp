@@ -1,11 +1,11 @@
 // The arithmetic and the reference names of mv_kernels.h.
-#include "algo/core/mv_kernels.h"
+#include "algo/kernels/mv_kernels.h"
 
 #include <algorithm>
 
 #include "algo/core/blk_info.h"
-#include "algo/core/column_loop.h"
 #include "algo/core/frame_box.h"
+#include "algo/kernels/column_loop.h"
 #include "mc/mv_lanes.h"
 #include "zox/memory/align.h"
 #include "zox/os/log.h"

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "algo/core/heap_tab_mgr.h"
+#include "algo/runtime/heap_tab_mgr.h"
 #include "compute_resource.h"
 #include "platform_test.h"
 #include "support/log_capture.h"

@@ -1,9 +1,9 @@
-#include "algo/core/scale_rows.h"
+#include "algo/kernels/scale_rows.h"
 
 #include <cstring>
 
-#include "algo/core/column_loop.h"
-#include "algo/core/image_scale.h"
+#include "algo/kernels/column_loop.h"
+#include "algo/kernels/image_scale.h"
 
 // The casts to uint16_t tell the compiler that 16-bit lanes are enough.
 

@@ -1,4 +1,4 @@
-#include "algo/core/band.h"
+#include "algo/kernels/band.h"
 
 #include <algorithm>
 

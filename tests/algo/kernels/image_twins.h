@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <vector>
 
-#include "algo/core/block_metrics.h"
-#include "algo/core/image_scale.h"
-#include "algo/core/image_stats.h"
+#include "algo/kernels/block_metrics.h"
+#include "algo/kernels/image_scale.h"
+#include "algo/kernels/image_stats.h"
 #include "support/kernel_twin.h"
 #include "zox/memory/align.h"
 

@@ -16,7 +16,7 @@
 
 #include <cstdint>
 
-#include "algo/core/strip_buf.h"
+#include "algo/kernels/strip_buf.h"
 #include "zod_mv.h"
 #include "zox/types.h"
 

@@ -21,8 +21,8 @@
 #include <initializer_list>
 #include <utility>
 
-#include "algo/core/heap_tab_mgr.h"
-#include "algo/core/zod_workers.h"
+#include "algo/runtime/heap_tab_mgr.h"
+#include "algo/runtime/zod_workers.h"
 #include "mosk.h"
 #include "zox/os/log.h"
 

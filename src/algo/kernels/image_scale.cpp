@@ -1,10 +1,10 @@
 // The reference names of image_scale.h.
-#include "algo/core/image_scale.h"
+#include "algo/kernels/image_scale.h"
 
 #include <cstring>
 
-#include "algo/core/scale_rows.h"
 #include "algo/core/views.h"
+#include "algo/kernels/scale_rows.h"
 #include "zox/os/log.h"
 
 namespace scale = zod::algo::scale;

@@ -1,4 +1,4 @@
-#include "algo/core/strip_buf.h"
+#include "algo/kernels/strip_buf.h"
 
 #include <gtest/gtest.h>
 

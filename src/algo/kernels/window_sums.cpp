@@ -1,4 +1,4 @@
-#include "algo/core/window_sums.h"
+#include "algo/kernels/window_sums.h"
 
 #include <cassert>
 
