@@ -9,6 +9,7 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -19,6 +20,8 @@ namespace {
 
 // A frame is dozens of short passes. Threads that slept between them took two to three times as long.
 constexpr std::chrono::microseconds kSpinTime{100};
+
+constexpr int kMaxShares = 16;  // further threads own a share together
 
 // Lets threads wait for a condition on atomics: spinning at first, then asleep.
 class Signal {
@@ -49,15 +52,38 @@ class Signal {
   std::atomic<int> sleepers_{0};
 };
 
-// One call of Run. The plain members are written before `unclaimed` is raised and read only by a thread that has
+// The tasks of a job that fall to one thread. Neighbouring tasks read the same rows, and the same rows as in the pass
+// before: so the owner works through them from the front, and only threads that are through with their own help out,
+// from the back.
+class alignas(64) Share {
+ public:
+  void Fill(int begin, int end) { left_ = Range{begin, end}; }
+
+  std::optional<int> Claim(bool own) {
+    for (Range left = left_; !left.IsEmpty();) {
+      const Range rest = own ? Range{left.begin + 1, left.end} : Range{left.begin, left.end - 1};
+      if (left_.compare_exchange_weak(left, rest)) return own ? left.begin : rest.end;
+    }
+    return std::nullopt;
+  }
+
+ private:
+  struct alignas(8) Range {
+    int begin;
+    int end;
+    bool IsEmpty() const { return begin == end; }
+  };
+  std::atomic<Range> left_{Range{0, 0}};
+};
+
+// One call of Run. The plain members are written before the shares are filled and read only by a thread that has
 // claimed a task; the job cannot end under that thread.
 struct alignas(64) Job {
   std::atomic<bool> in_use{false};
-  std::atomic<int> unclaimed{0};
   std::atomic<int> unfinished{0};
   void (*task)(const void*, int) = nullptr;
   const void* context = nullptr;
-  int count = 0;
+  std::array<Share, kMaxShares> shares;
 };
 
 int UsableCores() {
@@ -102,11 +128,11 @@ class Pool {
     }
     job->task = task;
     job->context = context;
-    job->count = count;
     job->unfinished = count;
-    job->unclaimed = count;
+    for (int i = 0; i < num_shares_; ++i) job->shares[i].Fill(count * i / num_shares_, count * (i + 1) / num_shares_);
+    ++jobs_posted_;
     work_posted_.Notify();
-    WorkOn(*job);
+    WorkOn(*job, 0);
     job_done_.Await([job] { return job->unfinished == 0; });
     job->in_use = false;
   }
@@ -121,30 +147,31 @@ class Pool {
     return nullptr;
   }
 
-  void WorkOn(Job& job) {
-    for (int left = job.unclaimed; left > 0;) {
-      if (!job.unclaimed.compare_exchange_weak(left, left - 1)) continue;
-      job.task(job.context, job.count - left);
-      if (--job.unfinished == 0) job_done_.Notify();
-      left = job.unclaimed;
+  void WorkOn(Job& job, int number) {
+    int done = 0;
+    for (int i = 0; i < num_shares_; ++i) {
+      Share& share = job.shares[(number + i) % num_shares_];
+      for (; const std::optional<int> index = share.Claim(/*own=*/i == 0); ++done) job.task(job.context, *index);
     }
+    if (done > 0 && (job.unfinished -= done) == 0) job_done_.Notify();
   }
 
   void Serve(int number) {
     ++started_;
     job_done_.Notify();
-    const auto has_work = [&] {
-      return number < thread_limit_ &&
-             std::any_of(jobs_.begin(), jobs_.end(), [](const Job& job) { return job.unclaimed > 0; });
-    };
-    for (;;) {
-      work_posted_.Await([&] { return stopping_ || has_work(); });
+    for (uint32_t seen = 0;;) {
+      work_posted_.Await([&] { return stopping_ || jobs_posted_ != seen; });
       if (stopping_) return;
-      for (Job& job : jobs_) WorkOn(job);
+      seen = jobs_posted_;
+      for (Job& job : jobs_) {
+        if (job.in_use && number < thread_limit_) WorkOn(job, number);
+      }
     }
   }
 
+  const int num_shares_ = std::min(UsableCores(), kMaxShares);
   std::array<Job, 8> jobs_;  // a ninth caller at the same time works alone
+  std::atomic<uint32_t> jobs_posted_{0};
   Signal work_posted_;
   Signal job_done_;
   std::atomic<int> thread_limit_{INT_MAX};
