@@ -15,12 +15,13 @@ namespace engine_pool {
 inline constexpr size_t kCacheLine = 64;
 
 struct FreeMemory {
-  void operator()(void* memory) const { std::free(memory); }
+  size_t mapped_bytes = 0;  // 0: from the heap
+  void operator()(void* memory) const;
 };
 using WorkMemory = std::unique_ptr<void, FreeMemory>;
 
-// Zeroed, and aligned to a cache line.
-WorkMemory AllocateWorkMemory(size_t bytes);
+// Zeroed, and aligned to `alignment`, at most a page. Large pieces cost nothing until they are used.
+WorkMemory AllocateWorkMemory(size_t bytes, size_t alignment = kCacheLine);
 
 // `kLayers` planes of one size in one piece of memory.
 template <class T, int kLayers = 1>

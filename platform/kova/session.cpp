@@ -1,7 +1,5 @@
 #include "kova/session.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <atomic>
 
@@ -9,6 +7,8 @@
 #include "platform_test.h"
 
 namespace {
+
+constexpr size_t kMemoryAlign = 4096;
 
 // What platform_test.h shows.
 std::mutex sessions_mutex;  // guards OpenSessions(), and is held while a test's event is delivered
@@ -71,15 +71,11 @@ void Session::PostEvent(kovaEvent event) {
 
 // ---- Memory ----
 
-void Session::Unmap::operator()(void* memory) const { munmap(memory, size); }
-
 int32_t Session::Allocate(uint32_t size, uint32_t type, _kovaMem** mem) {
   if (size == 0 || mem == nullptr) return KOVA_BAD_ARGUMENT;
   if (running_) return KOVA_BAD_STATE;
-  // Callers ask for their worst case. Mapped pages are zero, and cost nothing until they are used.
-  void* const address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (address == MAP_FAILED) return KOVA_NO_MEMORY;
-  Allocation allocation = {{.type = type, .size = size, .fd = -1, .address = address}, {address, Unmap{size}}};
+  engine_pool::WorkMemory memory = engine_pool::AllocateWorkMemory(size, kMemoryAlign);
+  Allocation allocation = {{.type = type, .size = size, .fd = -1, .address = memory.get()}, std::move(memory)};
   *mem = &allocations_.emplace_back(std::move(allocation)).record;
   ++num_buffers;
   return KOVA_OK;

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "engine_pool/work_plane.h"
 #include "kova.h"
 #include "kova/command.h"
 
@@ -41,13 +42,9 @@ class Session {
   int32_t RunNow(Command command);
 
  private:
-  struct Unmap {
-    size_t size;
-    void operator()(void* memory) const;
-  };
   struct Allocation {
     _kovaMem record;
-    std::unique_ptr<void, Unmap> memory;
+    engine_pool::WorkMemory memory;
   };
 
   void WaitUntilIdle();
