@@ -86,8 +86,10 @@ template <class Sample>
 bool HeldPlane<Sample>::Equals(brel::Plane source, mc::RowRange rows) const {
   Sample row[mc::kMaxLineWidth];
   for (int y = rows.begin; y < rows.end; ++y) {
-    ReadRow(source, y, row);
-    if (std::memcmp(row, view_.whole().Row(y), source.width * sizeof(Sample)) != 0) return false;
+    const bool as_held = sizeof(Sample) == 1 && source.coding == brel::Coding::k8Bit;
+    if (!as_held) ReadRow(source, y, row);
+    const void* samples = as_held ? static_cast<const void*>(source.Row(y)) : row;
+    if (std::memcmp(samples, view_.whole().Row(y), source.width * sizeof(Sample)) != 0) return false;
   }
   return true;
 }
