@@ -65,6 +65,17 @@ void BenchConversion(host::Session& session, const char* name, test::MemoryClip&
   ReportAgainstRealTime(name, MedianStepMs(session, clip));
 }
 
+// As the host program converts frames of this size: extended to whole blocks, with the motion at half size.
+void BenchHalfSizeMotion(const char* name, const test::Scene& scene) {
+  const HostPortDesc port = host::Nv12Port(kWidth, 1088);
+  test::MemoryClip clip = EndlessClip(scene, port, port);
+  host::Session session;
+  session.AddParam(KOLO_KEY_FORCE_HALF_RES, 1);
+  Require(session.Start());
+  Require(session.Open(port));
+  ReportAgainstRealTime(name, bench::MedianMs([&] { Require(session.Step(clip)); }, 60));
+}
+
 void BenchScaling() {
   const HostPortDesc in = host::BrelPort(1280, 720), out = host::BrelPort(2560, 1440);
   test::MemoryClip clip = EndlessClip(test::Disc(in.width, in.height), in, out);
@@ -94,7 +105,7 @@ void BenchVotes(double bypassed_call_ms) {
   bench::Report("1000 x vote update at steady rates", thousand_ms, {{"1000 bypassed calls", 1000 * bypassed_call_ms}});
 }
 
-// Returns the time of one call.
+// Returns the time of one call. The vote lookup logs that it has no entry for a bypass, and takes the normal one.
 double BenchBypass(host::Session& session, test::MemoryClip& clip) {
   session.controls.level = KOLO_LEVEL_BYPASS;
   const double ms = MedianStepMs(session, clip);
@@ -182,6 +193,8 @@ int main() {
   test::MemoryClip zoom = EndlessClip(test::ZoomAndTurn(kWidth, kHeight));
   BenchConversion(session, "process call, disc over a moving ground", disc);
   BenchConversion(session, "process call, zoom and turn", zoom);
+  BenchHalfSizeMotion("motion at half size, disc", test::Disc(kWidth, kHeight));
+  BenchHalfSizeMotion("motion at half size, zoom and turn", test::ZoomAndTurn(kWidth, kHeight));
   BenchFallbacks("process call, fallbacks at cuts", host::Fallbacks::kCuts, disc);
   BenchFallbacks("process call, all fallbacks", host::Fallbacks::kAll, disc);
   const double bypassed_call_ms = BenchBypass(session, disc);

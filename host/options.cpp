@@ -21,7 +21,7 @@ output. A file appears only when all went well.
                             at all places that the library's presets doubt, or at none
   --smart-fallback PERCENT  how readily frames are repeated where little moves (default: 0, never)
   --full-search             search for motion in software instead of by the optical flow
-  --pipeline NAME           sequential (default) or parallel
+  --pipeline NAME           parallel (default) or sequential
   --picture N FILE          also write output frame N, counted from 0, as a PNG picture; may be repeated
   --verbose                 show the library's messages
   --trace                   show them, and each call's controls and clock votes too

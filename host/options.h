@@ -28,7 +28,7 @@ struct Options {
   Fallbacks fallbacks = Fallbacks::kCuts;
   uint16_t smart_fallback = 0;  // percent
   bool full_search = false;
-  HostPipeline pipeline = KOLO_PIPELINE_SEQUENTIAL;
+  HostPipeline pipeline = KOLO_PIPELINE_PARALLEL;
   std::vector<PictureRequest> pictures;
   bool verbose = false;
   bool trace = false;

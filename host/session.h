@@ -79,11 +79,8 @@ class Session {
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
-  // Read by Start and by Open. To begin with: the sequential pipeline, no scaling.
-  std::vector<HostUsecaseParam> params = {
-      {.key = KOLO_KEY_PIPELINE, .value = KOLO_PIPELINE_SEQUENTIAL},
-      {.key = KOLO_KEY_SCALE_MODE_DISABLE, .value = 1},
-  };
+  // Read by Start and by Open. To begin with: no scaling.
+  std::vector<HostUsecaseParam> params = {{.key = KOLO_KEY_SCALE_MODE_DISABLE, .value = 1}};
   // Read by Start. What the caller adds to `params`, or tunes afterwards, counts over it.
   Fallbacks fallbacks = Fallbacks::kCuts;
   // Read by every Step.
