@@ -33,12 +33,13 @@ uint64_t mosk_get_core_pcycles() {
   return __rdtsc();
 }
 
-// One pause instruction takes anything from 10 to 150 cycles, so the counter decides how many.
+// One pause instruction takes anything from 10 to 150 cycles, so the counter decides how many. There are more threads
+// than cores here, and whoever is past the short pauses probably waits for one that has none: offer it ours.
 void mosk_core_pause(uint32_t cycles) {
+  constexpr uint32_t kLongPause = 200;
   const uint64_t start = __rdtsc();
-  do {
-    _mm_pause();
-  } while (__rdtsc() - start < cycles);
+  if (cycles >= kLongPause) sched_yield();
+  while (__rdtsc() - start < cycles) _mm_pause();
 }
 
 uint32_t mosk_sebu_get_units() {
