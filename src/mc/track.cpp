@@ -78,6 +78,34 @@ class Tried {
   int count_ = 1;
 };
 
+// The vectors that were carried to a block and its eight neighbours and are other motion than `ground`: each different
+// one is handed out once.
+class CarriedAround {
+ public:
+  CarriedAround(Plane<const Carried> carried, int row, int col, Vec ground) {
+    for (int i = 0; i < kBlocks; ++i) {
+      const Carried& here = carried.At(row + i / 3 - 1, col + i % 3 - 1);
+      fours_[i] = LoadFour(here.vectors);
+      const __m128i far =
+          _mm_cmpgt_epi32(FourDistances(fours_[i], FourTimes(ground)), _mm_set1_epi32(kOtherMotion - 1));
+      left_ |= uint64_t{FourBits(far) & ((1u << here.count) - 1)} << 4 * i;
+    }
+  }
+
+  bool AnyLeft() const { return left_ != 0; }
+
+  Vec Take() {
+    const Vec v = reinterpret_cast<const Vec*>(fours_)[__builtin_ctzll(left_)];
+    for (int i = 0; i < kBlocks; ++i) left_ &= ~(uint64_t{FourBits(_mm_cmpeq_epi32(fours_[i], FourTimes(v)))} << 4 * i);
+    return v;
+  }
+
+ private:
+  static constexpr int kBlocks = 9;
+  __m128i fours_[kBlocks];
+  uint64_t left_ = 0;
+};
+
 // A block that leaves one frame by more than two pixels more than the other comes from the other alone.
 int NextWeightAtEdges(const BlockPlan& block, int row, int col, int rows, int cols) {
   const auto outside = [&](Vec offset) {
@@ -246,21 +274,12 @@ void CarryProposals(const Tracking& tracking, Plane<Carried> carried) {
     if (is_overlay) return best;
 
     best.cost = INT32_MAX;
-    Tried tried(ground);
-    for (int y = row - 1; y <= row + 1; ++y) {
-      for (int x = col - 1; x <= col + 1; ++x) {
-        const Carried& here = carried.At(y, x);
-        const __m128i distances = FourDistances(LoadFour(here.vectors), FourTimes(ground));
-        unsigned others =
-            FourBits(_mm_cmpgt_epi32(distances, _mm_set1_epi32(kOtherMotion - 1))) & ((1 << here.count) - 1);
-        for (; others != 0; others &= others - 1) {
-          const Vec v = here.vectors[__builtin_ctz(others)];
-          // Most fail the test even if they matched perfectly, and that is the cheaper thing to find out.
-          if (!tried.IsNew(v) || !PassesBefore(match, v, 0, ground)) continue;
-          const int error = match(v);
-          if (error < best.cost && PassesBefore(match, v, error, ground)) best = {v, error, error};
-        }
-      }
+    for (CarriedAround others(carried, row, col, ground); others.AnyLeft();) {
+      const Vec v = others.Take();
+      // Most fail the test even if they matched perfectly, and that is the cheaper thing to find out.
+      if (!PassesBefore(match, v, 0, ground)) continue;
+      const int error = match(v);
+      if (error < best.cost && PassesBefore(match, v, error, ground)) best = {v, error, error};
     }
     return best;
   });
