@@ -31,7 +31,7 @@ void Tracker::BeginInterval(const mc::SubPixelView<uint8_t>& previous, const mc:
                             const mc::Tones& previous_tones, const mc::Tones& next_tones, bool continues) {
   moment_ = {previous, next, 0};
   fade_ = std::abs(next_tones.mean - previous_tones.mean);
-  grey_level_ = mc::GreyLevelFor(previous_tones, next_tones);
+  believable_ = mc::BelievableFor(previous_tones, next_tones);
   std::swap(before_, now_);
   before_.known &= continues;
   now_.known = false;
@@ -81,7 +81,7 @@ int Tracker::ChooseAndWeigh(const mc::Tracking& tracking) {
     if (task == 0) return mc::CarryProposals(tracking, carried_.view());
     const mc::RowRange band = engine_pool::Band(task - 1, rows, kBandRows);
     mc::ChooseVectors(tracking, now_.field.view(), band);
-    const mc::Evidence evidence = mc::WeighEvidence(tracking, grey_level_, now_.field.view(), band);
+    const mc::Evidence evidence = mc::WeighEvidence(tracking, believable_, now_.field.view(), band);
     changing += evidence.changing;
     baffled += evidence.baffled;
   });

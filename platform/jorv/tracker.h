@@ -41,7 +41,7 @@ class Tracker {
 
   mc::Moment moment_ = {};
   int fade_ = 0;  // the change of the mean luma
-  int grey_level_ = 0;
+  mc::Believable believable_ = {};
   Motion now_;
   Motion before_;  // of the last output of the interval before
   engine_pool::WorkMatchField spare_;

@@ -170,17 +170,22 @@ void MedianRow(const Vec* row, ptrdiff_t stride, int count, Vec* medians) {
   });
 }
 
-SEBU_CLONES Evidence WeighEvidence(const Tracking& tracking, int grey_level, MatchField field, RowRange rows) {
-  const int bad_match = kBadMatch / kGreyLevel * grey_level, worst_match = kWorstObjectMatch / kGreyLevel * grey_level;
+Believable BelievableFor(const Tones& previous, const Tones& next) {
+  static_assert(kToneUnit == kGreyLevel);
+  const int grey_level = GreyLevelFor(previous, next), grain = std::min(previous.grain, next.grain);
+  return {kBadMatch / kGreyLevel * grey_level, std::clamp(2 * grain, 16 * grey_level, kWorstObjectMatch)};
+}
+
+SEBU_CLONES Evidence WeighEvidence(const Tracking& tracking, Believable limits, MatchField field, RowRange rows) {
   Evidence evidence;
   for (int row = rows.begin; row < rows.end; ++row) {
     for (int col = 0; col < field.errors.cols; ++col) {
       const int error = field.errors.At(row, col);
-      const bool changing = tracking.rest.At(row, col).error > bad_match;
+      const bool changing = tracking.rest.At(row, col).error > limits.bad_match;
       const int apart = Distance(tracking.proposals.forward.At(row, col), tracking.proposals.backward.At(row, col));
       // The two proposals are found independently, and agree except where there is nothing to find. A bad match on
       // which they agree is grain, unless it is very bad.
-      const int believable_error = apart > kDisagreement ? bad_match : worst_match;
+      const int believable_error = apart > kDisagreement ? limits.bad_match : limits.worst_match;
       evidence.changing += changing;
       evidence.baffled += changing & (error > believable_error);
     }

@@ -23,6 +23,7 @@
 #include "mc/block_match.h"
 #include "mc/plane.h"
 #include "mc/predict.h"
+#include "mc/tones.h"
 #include "mc/vec.h"
 
 namespace mc {
@@ -61,8 +62,14 @@ struct Evidence {
   int baffled = 0;  // changing, and no vector was found that can be believed
 };
 
-// `grey_level` is that of GreyLevelFor.
-Evidence WeighEvidence(const Tracking& tracking, int grey_level, MatchField field, RowRange rows);
+// The errors above which a match between two frames is bad, and too bad even for grain.
+struct Believable {
+  int bad_match;
+  int worst_match;
+};
+
+Believable BelievableFor(const Tones& previous, const Tones& next);
+Evidence WeighEvidence(const Tracking& tracking, Believable limits, MatchField field, RowRange rows);
 
 // In the motion of a whole frame of so many blocks: kFullWeight as a rule, less in turmoil, 0 at a cut.
 int TrustOf(Evidence evidence, int blocks);
