@@ -49,7 +49,7 @@ class ServiceTest : public testing::Test {
 
   explicit ServiceTest(int width = kWidth, int height = kHeight) : port(host::Nv12Port(width, height)) {
     session.AddParam(KOLO_KEY_PIPELINE, KOLO_PIPELINE_SEQUENTIAL);  // most tests count inputs, calls or buffers
-    session.fallbacks = host::Fallbacks::kAll;  // the library's own defaults
+    session.fallbacks = host::Fallbacks::kAll;                      // the library's own defaults
     for (int time = 0; time < 5; ++time) {
       pictures.push_back(test::Draw(scene, time, width, height));
       in.emplace_back(port, pictures.back());
