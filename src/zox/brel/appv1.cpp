@@ -16,7 +16,7 @@ struct zox_appv1_breldma_ctx {
 
 namespace {
 
-constexpr brel::Format kFormat{brel::Coding::k8Bit, /*has_chroma=*/true};
+constexpr brel::Format kFormat = brel::k8BitFrame;
 constexpr uint32_t kWidthAlign = brel::TileOf(kFormat.coding).width;
 constexpr uint32_t kHeightAlign = brel::TileOf(kFormat.coding).height;
 constexpr uint32_t kStrideAlign = 256;
