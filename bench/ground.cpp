@@ -1,4 +1,5 @@
 // The utility library: what every frame pays for copies and for handing out work.
+#include "support/thread_group.h"
 #include "timing.h"
 #include "zox/mem.h"
 #include "zox/thread_group.h"
@@ -24,17 +25,14 @@ void ReportRectangleCopies() {
 void ReportThreadGroup() {
   constexpr uint32_t kThreads = 6;
   constexpr int kRounds = 1000;
-  zox_thread_group_attr_t attr;
-  zox_thread_group_t group;
-  zox_thread_group_attr_init(&attr, kThreads);
-  zox_thread_group_init(&group, &attr, ZOX_THREAD_GROUP_OWN_STACKS);
+  test::ThreadGroup group(kThreads);
   const std::vector<zox_thread_job_t> jobs(kThreads, {[](void*) {}, nullptr});
   const auto rounds = [&] {
-    for (int i = 0; i < kRounds; ++i) zox_thread_group_execute(&group, jobs.data(), kThreads, ZOX_THREAD_GROUP_WAIT);
+    for (int i = 0; i < kRounds; ++i) {
+      zox_thread_group_execute(group.get(), jobs.data(), kThreads, ZOX_THREAD_GROUP_WAIT);
+    }
   };
   bench::Report("thread group, 1000 rounds of six empty jobs", bench::BestMs(rounds, 10));
-  zox_thread_group_destroy(&group);
-  zox_thread_group_attr_destroy(&attr);
 }
 
 }  // namespace
