@@ -5,6 +5,8 @@
 #include <cstring>
 #include <new>
 
+#include "map_aligned.h"
+
 namespace engine_pool {
 
 namespace {
@@ -16,12 +18,8 @@ size_t RoundUp(size_t value, size_t unit) { return (value + unit - 1) / unit * u
 // A window touches a new small page with every other row, and each first touch is a fault: so ask for huge pages.
 WorkMemory MapHugePages(size_t bytes) {
   bytes = RoundUp(bytes, kHugePage);
-  void* const wider = mmap(nullptr, bytes + kHugePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (wider == MAP_FAILED) throw std::bad_alloc();
-  const size_t lead = -reinterpret_cast<uintptr_t>(wider) % kHugePage;
-  uint8_t* const memory = static_cast<uint8_t*>(wider) + lead;
-  if (lead != 0) munmap(wider, lead);
-  munmap(memory + bytes, kHugePage - lead);
+  void* const memory = MapAligned(bytes, kHugePage);
+  if (memory == nullptr) throw std::bad_alloc();
   madvise(memory, bytes, MADV_HUGEPAGE);  // only advice: it may be refused
   return {memory, {bytes}};
 }

@@ -16,6 +16,7 @@
 
 #include "compute_resource.h"
 #include "immortal.h"
+#include "map_aligned.h"
 #include "platform_test.h"
 
 namespace {
@@ -42,15 +43,7 @@ struct Grant {
 };
 
 // Maps twice the size and gives back what lies before and behind the aligned part.
-void* MapBlock() {
-  void* mapped = mmap(nullptr, 2 * kBlockSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (mapped == MAP_FAILED) return nullptr;
-  const size_t lead = -reinterpret_cast<uintptr_t>(mapped) % kBlockSize;
-  uint8_t* block = static_cast<uint8_t*>(mapped) + lead;
-  if (lead != 0) munmap(mapped, lead);
-  munmap(block + kBlockSize, kBlockSize - lead);
-  return block;
-}
+void* MapBlock() { return MapAligned(kBlockSize, kBlockSize); }
 
 // False when memory is short.
 template <class T>
