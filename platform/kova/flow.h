@@ -29,8 +29,8 @@ class FlowEngine {
   void SearchLevel(int index, int directions);
   mc::FlowLevel Pictures(int index, int direction) const;
 
-  Level levels_[kLevels];
-  int gain_ = 1;  // the finest first
+  Level levels_[kLevels];  // the finest first
+  int gain_ = 1;           // see mc::FlowLevel
 };
 
 }  // namespace kova

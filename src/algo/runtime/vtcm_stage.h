@@ -1,8 +1,8 @@
 // Moves per-block arrays and luma planes into the fast memory and back. A function's name is a verb and a kind, such as
 // VtcmLoadDruskStats.
 //
-// The library's own stages stage nothing: they call the kernels' cores on the data where it lies, which is as fast on
-// this machine. These functions serve callers of the exported SEBU_ kernels, which insist on staged arrays.
+// The library's own stages stage nothing: they call the kernels' cores on the data where it lies.
+// These functions serve callers of the exported SEBU_ kernels, which insist on staged arrays.
 //
 // | Verb          | What it does                                                       | Result              |
 // |---------------|--------------------------------------------------------------------|---------------------|
