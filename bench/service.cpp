@@ -65,26 +65,28 @@ void BenchConversion(host::Session& session, const char* name, test::MemoryClip&
   ReportAgainstRealTime(name, MedianStepMs(session, clip));
 }
 
+// For a session that is set up, but not started.
+void BenchPorts(const char* name, host::Session& session, const test::Scene& scene, const HostPortDesc& in,
+                const HostPortDesc& out) {
+  test::MemoryClip clip = EndlessClip(scene, in, out);
+  Require(session.Start());
+  Require(session.Open(in, out));
+  ReportAgainstRealTime(name, bench::MedianMs([&] { Require(session.Step(clip)); }, 60));
+}
+
 // As the host program converts frames of this size: extended to whole blocks, with the motion at half size.
 void BenchHalfSizeMotion(const char* name, const test::Scene& scene) {
   const HostPortDesc port = host::Nv12Port(kWidth, 1088);
-  test::MemoryClip clip = EndlessClip(scene, port, port);
   host::Session session;
   session.AddParam(KOLO_KEY_FORCE_HALF_RES, 1);
-  Require(session.Start());
-  Require(session.Open(port));
-  ReportAgainstRealTime(name, bench::MedianMs([&] { Require(session.Step(clip)); }, 60));
+  BenchPorts(name, session, scene, port, port);
 }
 
 void BenchScaling() {
   const HostPortDesc in = host::BrelPort(1280, 720), out = host::BrelPort(2560, 1440);
-  test::MemoryClip clip = EndlessClip(test::Disc(in.width, in.height), in, out);
   host::Session session;
   session.AllowScaling();
-  Require(session.Start());
-  Require(session.Open(in, out));
-  ReportAgainstRealTime("process call, 1280x720 to 2560x1440",
-                        bench::MedianMs([&] { Require(session.Step(clip)); }, 60));
+  BenchPorts("process call, 1280x720 to 2560x1440", session, test::Disc(in.width, in.height), in, out);
 }
 
 // The table is built once for each process; every input frame makes one update.
