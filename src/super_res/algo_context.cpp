@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "mosk.h"
+#include "sebu.h"
 #include "super_res/algo.h"
 #include "super_res/limits.h"
 #include "super_res/scale.h"
@@ -10,13 +11,13 @@
 #include "zox/memory/align.h"
 #include "zox/os/log.h"
 
+using sebu::kVectorBytes;
 using zod::super_res::CheckAlive;
 using zod::super_res::CheckState;
 using zod::super_res::IsAlive;
 
 namespace {
 
-constexpr uint32_t kVectorBytes = 128;
 constexpr uint32_t kWorkerStackSize = 65536;
 
 // Made on entry; Done() traces the cycles since then.
