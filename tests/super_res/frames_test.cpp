@@ -172,10 +172,6 @@ struct Stream {
 constexpr image_fmt_t kNv12 = IMAGE_FMT_NV12, kNv21 = IMAGE_FMT_NV21, kP010 = IMAGE_FMT_P010;
 constexpr image_fmt_t kBrel = IMAGE_FMT_NV12_BREL;
 
-super_res_open_params_t Doubling(image_fmt_t in, image_fmt_t out) {
-  return {.in = {in, 64, 32}, .out = {out, 128, 64}};
-}
-
 struct Frames : testing::Test {
   Frames() { libs.network = Mixer; }
 

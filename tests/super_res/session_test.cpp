@@ -24,10 +24,6 @@ auto Words(const Record& record) {
   return words;
 }
 
-super_res_open_params_t Doubling(image_fmt_t in, image_fmt_t out) {
-  return {.in = {in, 64, 32}, .out = {out, 128, 64}};
-}
-
 struct Session : testing::Test {
   const int reset_ = (platform_reset(), 0);  // before the libraries are served
   FakeNetworks libs;

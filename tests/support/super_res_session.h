@@ -15,6 +15,11 @@
 
 namespace test {
 
+// A small use case at factor 2.
+inline super_res_open_params_t Doubling(image_fmt_t in, image_fmt_t out) {
+  return {.in = {in, 64, 32}, .out = {out, 128, 64}};
+}
+
 class SuperResSession {
  public:
   // Each scratch buffer gets `offset` bytes in front. Its pages come only when they are touched.
