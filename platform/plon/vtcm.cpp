@@ -42,9 +42,6 @@ struct Grant {
   bool cached;
 };
 
-// Maps twice the size and gives back what lies before and behind the aligned part.
-void* MapBlock() { return MapAligned(kBlockSize, kBlockSize); }
-
 // False when memory is short.
 template <class T>
 bool Append(std::vector<T>& list, const T& element) try {
@@ -145,7 +142,7 @@ class VtcmManager {
   }
 
   Block* AddBlock() {
-    void* memory = MapBlock();
+    void* memory = MapAligned(kBlockSize, kBlockSize);
     if (memory == nullptr) return nullptr;
     if (Append(blocks_, {memory, 0})) return &blocks_.back();
     munmap(memory, kBlockSize);
