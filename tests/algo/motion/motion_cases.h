@@ -11,6 +11,7 @@
 #include "algo/motion/lowres_search.h"
 #include "algo/motion/subpel.h"
 #include "support/algo_frame.h"
+#include "support/block_fields.h"
 #include "support/fields.h"
 
 inline void PrintTo(mv16_t_ v, std::ostream* out) { *out << "(" << v.x << ", " << v.y << ")"; }
@@ -19,7 +20,6 @@ namespace test::motion {
 
 using namespace zod::algo;
 using Wide = Field<mv16_t_>;
-using Words = Field<me_info_t>;
 
 inline const me_ctrl_t kControls;
 
@@ -56,15 +56,6 @@ inline std::pair<int, int> SumOf(const Wide& field) {
 
 inline auto Holding(const Wide& field, int x, int y) {
   return field.Where([=](mv16_t_ v) { return v == Mv16(x, y); });
-}
-
-// The blocks of a rectangle, its last row and column included.
-inline std::vector<std::pair<int, int>> Rectangle(int top, int bottom, int left, int right) {
-  std::vector<std::pair<int, int>> blocks;
-  for (int r = top; r <= bottom; ++r) {
-    for (int c = left; c <= right; ++c) blocks.emplace_back(r, c);
-  }
-  return blocks;
 }
 
 // A picture with its gradients and box means.
