@@ -318,7 +318,7 @@ constexpr Step kSteps[] = {
     {WithCrosshair, HoldCrosshairStill, kCrosshairLabel, {512, 3072}},
     {WithOverlaysOnly, [](PairFlow&) {}, kCrosshairLabel},
     {WithOverlays, KeepVectorsForNextPair},
-    {WithGlobalFallback, DecideGlobalFallback, kGlobalLabel, {62464, 61696}},
+    {WithGlobalFallback, DecideGlobalFallback, kGlobalLabel, {62464, kGlobalStatsAreaBytes}},
     {WithFallbacks, MarkLocalFallback, kLocalLabel},
     {WithLocalUpdate, MeasureForLocalFallback, kMeasureLabel},
     {WithLocalUpdate, TraceMeanVectors},
