@@ -64,7 +64,7 @@ SEBU_CLONES uint64_t SadKeys(const uint64_t* prev, const uint64_t* next, int col
   return uint64_t{sum_next} << 32 | sum_prev;
 }
 
-SEBU_CLONES void VectorKeys(const uint16_t* vectors, int cols, uint8_t* keys) {
+SEBU_CLONES void VectorKeys(const mc::Mv* vectors, int cols, uint8_t* keys) {
   ForEachColumn(0, cols, [=](ptrdiff_t col) SEBU_LAMBDA {
     const Magnitudes v(vectors[col]);
     keys[col] = BinPairs::Key(v.x >> kVectorBinLog2, v.y >> kVectorBinLog2);
@@ -192,7 +192,7 @@ void CountVectors(const GlobalFbkPair& pair) {
   BinPairs bins;
   for (int row = 0; row < s.grid_rows; ++row) {
     uint8_t keys[kMvRowElements];
-    VectorKeys(pair.mv_fwd.row<uint16_t>(row), s.grid_cols, keys);
+    VectorKeys(pair.mv_fwd.row<mc::Mv>(row), s.grid_cols, keys);
     bins.Add(keys, s.grid_cols);
   }
   bins.ForEach([&](int x, int y, int32_t count) {

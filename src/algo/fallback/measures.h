@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "algo/kernels/column_loop.h"
+#include "mc/mv_lanes.h"
 #include "mc/plane.h"
 #include "sebu.h"
 #include "zod_mv.h"
@@ -14,13 +15,10 @@ namespace zod::algo {
 
 // ---- Elements that are read as one word, so that loops over them need no shuffles ----
 
-// A vector.
-SEBU_INLINE int16_t XOf(uint16_t vector) { return static_cast<int16_t>(vector << 8) >> 8; }
-SEBU_INLINE int16_t YOf(uint16_t vector) { return static_cast<int16_t>(vector) >> 8; }
-SEBU_INLINE int16_t Abs(int16_t value) { return std::max<int16_t>(value, -value); }
-
+// Of a vector's components.
 struct Magnitudes {
-  SEBU_INLINE explicit Magnitudes(uint16_t vector) : x(Abs(XOf(vector))), y(Abs(YOf(vector))) {}
+  SEBU_INLINE explicit Magnitudes(const mc::Mv& v)
+      : x(mc::Magnitude(mc::Widen(v).x)), y(mc::Magnitude(mc::Widen(v).y)) {}
   SEBU_INLINE int16_t Length() const { return x + y; }
 
   int16_t x;  // 0 to 128

@@ -30,8 +30,8 @@ BlockArea Strip(const MvArrDesc_s& grid, End end, int near, int far) {
 // A block by its two vectors.
 struct BlockMotion {
   SEBU_INLINE BlockMotion(const MvArrDesc_s& mv_bwd, const MvArrDesc_s& mv_fwd, int row, int col, int16_t still_limit)
-      : a(mv_bwd.at<uint16_t>(row, col)),
-        b(mv_fwd.at<uint16_t>(row, col)),
+      : a(mv_bwd.at<mc::Mv>(row, col)),
+        b(mv_fwd.at<mc::Mv>(row, col)),
         longer(std::max(a.Length(), b.Length())),
         still(Not(IsAbove(longer, still_limit))),
         small(EitherIn(still_limit + 1, 2)) {}

@@ -14,6 +14,7 @@
 #include "algo/core/blk_info.h"
 #include "algo/fallback/fallback.h"
 #include "algo/fallback/measures.h"
+#include "mc/mv_lanes.h"
 #include "zox/os/log.h"
 
 using namespace zod::algo;
@@ -30,9 +31,9 @@ SEBU_CLONES std::array<uint32_t, 3> CountMotion(const MvArrDesc_s& mv_bwd, const
   const int16_t least_tolerance = std::min<int>(config.SMART_FB_RELIABLE_CHECK_THRESHOLD, INT16_MAX);
   const int16_t moves_from = std::min<int>(CountOf(config.SMART_FB_START_INTERP_MV_MAG), INT16_MAX);
   return SumOver({rows, 0, mv_bwd.cols}, [&](int row, int col) SEBU_LAMBDA {
-    const uint16_t back = mv_bwd.at<uint16_t>(row, col), there = mv_fwd.at<uint16_t>(row, col);
-    const int16_t magnitude = Magnitudes(there).Length();
-    const int16_t mismatch = Abs(XOf(back) + XOf(there)) + Abs(YOf(back) + YOf(there));
+    const mc::WideMv back = mc::Widen(mv_bwd.at<mc::Mv>(row, col)), there = mc::Widen(mv_fwd.at<mc::Mv>(row, col));
+    const int16_t magnitude = mc::Length(there);
+    const int16_t mismatch = mc::Length(back + there);
     const uint16_t reliable = IsAbove(std::max<int16_t>(magnitude >> shift, least_tolerance), mismatch);
     const uint16_t moving = reliable & Not(IsAbove(moves_from, magnitude));
     return Counts(reliable, moving, moving * magnitude);

@@ -11,7 +11,7 @@ namespace {
 
 SEBU_CLONES MotionCounts CountMotion(const MvArrDesc_s& field_a, const MvArrDesc_s& field_b, BlockArea area) {
   const auto n = SumOver(area, [&](int row, int col) SEBU_LAMBDA {
-    const Magnitudes a(field_a.at<uint16_t>(row, col)), b(field_b.at<uint16_t>(row, col));
+    const Magnitudes a(field_a.at<mc::Mv>(row, col)), b(field_b.at<mc::Mv>(row, col));
     const int16_t longer = std::max(a.Length(), b.Length());
     const uint16_t medium = IsIn(a.Length(), 4, 7) | IsIn(b.Length(), 4, 7), large = IsAbove(longer, 7);
     const uint16_t classes = medium + large;
