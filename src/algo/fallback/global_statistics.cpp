@@ -126,8 +126,7 @@ uint8_t PatternsOf(const MvArrDesc_s& history, int row, int col) {
 }  // namespace
 
 GlobalFbkState FreshGlobalState(int32_t width, int32_t height) {
-  GlobalFbkState state = {.grid_cols = (width + kBlockSize - 1) >> kBlockLog2,
-                          .grid_rows = (height + kBlockSize - 1) >> kBlockLog2};
+  GlobalFbkState state = {.grid_cols = zox::DivUp(width, kBlockSize), .grid_rows = zox::DivUp(height, kBlockSize)};
   state.norm = kFullHdBlocks / static_cast<float>(Blocks(state));
   return state;
 }
