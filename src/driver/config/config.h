@@ -33,6 +33,11 @@ bool ExternalDownscaleEnabled(const zod_driver_params_t& params, const zod_drive
 bool AlgoReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase);
 bool FlowReadsLinearFrames(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase);
 
+// The host's motion metadata has a low-resolution part that is used.
+inline bool TakesLowResMbi(const zod_driver_usecase_params_t& usecase) {
+  return usecase.low_res_mbi_en && !usecase.low_res_mbi_disable;
+}
+
 // The algorithm never sees such frames; where it would, it gets NV12.
 constexpr bool Is10Bit(image_fmt_t fmt) {
   return fmt == IMAGE_FMT_P010 || fmt == IMAGE_FMT_P010_BREL || fmt == IMAGE_FMT_TP10_BREL;

@@ -127,7 +127,7 @@ OpticalFlowMbi::Desc GetOpticalFlowMbiDesc(const ConfigurationContext& ctx) {
   OpticalFlowMbi::Desc desc{.separate_bufs = true};
   if (usecase.ext_mbi_en) {
     desc.mbi_desc = usecase.mbi_desc;
-    desc.low_res_en = usecase.low_res_mbi_en && !usecase.low_res_mbi_disable;
+    desc.low_res_en = TakesLowResMbi(usecase);
     desc.low_res_mbi_desc = desc.low_res_en ? usecase.low_res_mbi_desc : HalfGrid(desc.mbi_desc);
   } else {
     desc.mbi_desc = {OpticalFlow::GetDefaultMvMbiFmt(), zox::DivUp(ctx.proc_frame.width, kAlgoBlockSize),

@@ -22,11 +22,6 @@ bool FintNeedsWholeBlocks();
 // The input copy is compressed, and has to be padded for that engine.
 bool InputNeedsBrelPadding(const zod_driver_params_t& params, const zod_driver_usecase_params_t& usecase);
 
-// The host's motion metadata has a low-resolution part that is used.
-inline bool TakesLowResMbi(const zod_driver_usecase_params_t& usecase) {
-  return usecase.low_res_mbi_en && !usecase.low_res_mbi_disable;
-}
-
 zod::ocra::downscaler_alpha::InParams GetDownScaleInParams(const image_t& src);
 
 struct AlgoTopScalingParams {
