@@ -74,7 +74,11 @@ Status PlanScaling(Scale scale, Plan& plan) {
 Status MakePlan(const Options& options, const Y4mHeader& in, Plan& plan) {
   plan = {.in = in, .out = in};
   if (Status status = ChooseOutputRate(in.rate, options, plan.out.rate); !status.ok()) return status;
-  return options.scale == Scale::kNone ? PlanSameSize(options.motion, plan) : PlanScaling(options.scale, plan);
+  if (options.scale == Scale::kNone) return PlanSameSize(options.motion, plan);
+  if (options.full_search && HasNewFrames(plan)) {
+    return Failure("--full-search cannot draw new frames while it enlarges; leave it out, or enlarge in a second run");
+  }
+  return PlanScaling(options.scale, plan);
 }
 
 void SetUpSession(const Options& options, const Plan& plan, Session& session) {
@@ -82,7 +86,8 @@ void SetUpSession(const Options& options, const Plan& plan, Session& session) {
   session.AddParam(KOLO_KEY_PIPELINE, options.pipeline);
   session.AddParam(KOLO_KEY_FRAME_RATE_HINT, std::max(std::lround(in_rate), 1L));
   session.AddParam(KOLO_KEY_FORCE_HALF_RES, plan.motion == Motion::kHalf);
-  session.AddParam(KOLO_KEY_FULL_SEARCH_ME, options.full_search);
+  // Without new frames nothing is searched, and the library refuses the key together with those that allow scaling.
+  session.AddParam(KOLO_KEY_FULL_SEARCH_ME, options.full_search && HasNewFrames(plan));
   session.fallbacks = options.fallbacks;
   session.controls = ControlsFor(in_rate, plan.out.rate.PerSecond());
   session.controls.smart_fb_level = options.smart_fallback;

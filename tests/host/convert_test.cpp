@@ -242,6 +242,9 @@ TEST_F(Convert, EnlargesEveryFrame) {
       DrawPan(time, std::stod(c.factor), truth);
       EXPECT_LT(ErrorOfMix(frames[time], frames[time], truth), 1.5) << "frame " << time;
     }
+    const std::string enlarged = ReadFile("out");
+    ASSERT_EQ(Run({"in", "out", "--scale", c.factor, "--full-search"}), "") << log.Text();
+    EXPECT_TRUE(ReadFile("out") == enlarged);
   }
 }
 
@@ -278,6 +281,7 @@ TEST_F(Convert, RefusesBeforeItTouchesTheOutput) {
        {"in", "out", "--scale", "2", "--rate", "60"},
        "--rate 60 IN - | zod_host --scale 2 - OUT"},
       {"W1920 H1080 F50:1\nF", {"in", "out", "--scale", "1.5", "--rate", "30"}, "do one after the other"},
+      {"W64 H48 F30:1\nF", {"in", "out", "--scale", "2", "--rate", "60", "--full-search"}, "enlarge in a second run"},
       {"W64 H48 F30:1\nF", {"in", "no/out"}, "cannot open no/out: No such file"},
       {"", {"absent", "out"}, "cannot open absent: No such file"},
       {"", {"in"}, "one input and one output"},

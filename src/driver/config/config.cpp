@@ -117,6 +117,9 @@ int VerifyConfiguration(const ConfigurationContext& ctx) {
     if (usecase.full_search_me_en && usecase.ext_mbi_en) {
       return ZOX_FAIL(ZOX_FAILED, "%s: Full search motion estimation cannot be enabled with external MBI.\n");
     }
+    if (usecase.full_search_me_en && usecase.force_gme_disable) {
+      return ZOX_FAIL(ZOX_FAILED, "%s: Full search motion estimation cannot be enabled with GME disabled.\n");
+    }
     // Scaling needs FINT as well, but so does half resolution.
     if (ctx.scaling && !ctx.half_res) {
       return ZOX_FAIL(ZOX_FAILED, "%s: Scaling is not supported unless running in half-res mode.\n");

@@ -61,6 +61,8 @@ TEST(Config, RefusesWhatCannotBeServed) {
        "VerifyConfiguration: Unsupported format 17, P010 linear format is not currently supported.\n"},
       {Changed(kFullHd, [](auto& u) { u.full_search_me_en = u.ext_mbi_en = 1; }), kWithEngines,
        "VerifyConfiguration: Full search motion estimation cannot be enabled with external MBI.\n"},
+      {Changed(kFullHd, [](auto& u) { u.full_search_me_en = u.force_gme_disable = 1; }), kWithEngines,
+       "VerifyConfiguration: Full search motion estimation cannot be enabled with GME disabled.\n"},
       {FromHalfSize(kFullHd, 0), kWithEngines,
        "VerifyConfiguration: Scaling is not supported unless running in half-res mode.\n"},
       // Scaling without FINT.
