@@ -274,6 +274,7 @@ int Impl::Reset() {
   if (pipeline_) {
     if (const int status = pipeline_->Reset()) return ZOX_FAIL(status, "%s: Failed to reset the pipeline\n");
   }
+  if (asleep_) return ZOX_OK;  // the wake-up sets the vote
   if (const int status = RenewVote()) return ZOX_FAIL(status, "%s: Failed to reset the usecase vote\n");
   return ZOX_OK;
 }

@@ -39,6 +39,16 @@ TEST_F(Votes, ResetSleepAndCloseEndTheClientAndTheNextInputVotesAgain) {
   }
 }
 
+TEST_F(Votes, AStreamThatBeginsAsleepSendsNone) {
+  Open();
+  ASSERT_EQ(kolo_svc_lpm_zod(session.context(), 1), KOLO_OK);
+  EXPECT_EQ(CallWith({0, 1}, 3).Run(session), KOLO_FAILED);
+  EXPECT_EQ(seen.Take(), "");
+  ASSERT_EQ(kolo_svc_lpm_zod(session.context(), 0), KOLO_OK);
+  EXPECT_EQ(CallWith({0, 1}, 3).Run(session), KOLO_OK);
+  EXPECT_EQ(seen.TakeNames(), kRequests);
+}
+
 TEST_F(Votes, ARefusedRequestFailsItsCall) {
   Open();
   platform_fail("PLON_power_set", 0, 1);
