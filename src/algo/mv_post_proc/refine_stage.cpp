@@ -261,6 +261,12 @@ void DecideGlobalFallback(PairFlow& flow) {
   PostSceneFallback(c);
 }
 
+// What an earlier pair's decision has left does not hold for this one.
+void DropGlobalDecision(PairFlow& flow) {
+  flow.c.gfb = {};
+  flow.c.gfb_state.large_motion = 0;
+}
+
 void MarkLocalFallback(PairFlow& flow) {
   Ctx& c = flow.c;
   LocalFallback(&c.info.level[0], &c.stats[PREV].level[0], &c.stats[NEXT].level[0], &c.gfb_change.level[0], c.mc_config,
@@ -319,6 +325,7 @@ constexpr Step kSteps[] = {
     {WithOverlaysOnly, [](PairFlow&) {}, kCrosshairLabel},
     {WithOverlays, KeepVectorsForNextPair},
     {WithGlobalFallback, DecideGlobalFallback, kGlobalLabel, {62464, kGlobalStatsAreaBytes}},
+    {Not<WithGlobalFallback>, DropGlobalDecision},
     {WithFallbacks, MarkLocalFallback, kLocalLabel},
     {WithLocalUpdate, MeasureForLocalFallback, kMeasureLabel},
     {WithLocalUpdate, TraceMeanVectors},

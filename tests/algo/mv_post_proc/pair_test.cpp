@@ -218,6 +218,18 @@ TEST_P(EveryForm, ANewSequenceForgetsTheOld) {
   EXPECT_EQ(c.me[FW].dominant_translation[1], 0);
 }
 
+TEST_P(EveryForm, WithoutTheGlobalFallbackItsLastDecisionIsDropped) {
+  for (uint8_t FallbackConfig::*gate : {&FallbackConfig::EN_FB, &FallbackConfig::EN_GFB}) {
+    Rig rig({.form = GetParam()}, DefaultConfig());
+    ProcessPair(rig);
+    rig.ctx().gfb.factor = zod::algo::kFullFallback;
+    rig.ctx().gfb_state.large_motion = 1;
+    rig.config.fallback.*gate = 0;
+    ProcessPair(rig);
+    EXPECT_EQ(std::pair(rig.out.gfb_factor, rig.out.lfb_large_motion), std::pair(0u, 0));
+  }
+}
+
 TEST_P(EveryForm, FramesMayHaveAnotherStrideThanTheUsecase) {
   const RigSetup setup = {.form = GetParam(), .me = true};
   const std::vector<Picture> clip = Clip(setup, 3);
