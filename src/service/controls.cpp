@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "super_res/post_proc.h"
 #include "zox/os/log.h"
 
 namespace zod::service {
@@ -96,6 +97,13 @@ void SelectMcConfig(const HostDynCtrls& host, McConfigParams& params) {
       .residual_clip_upper = static_cast<float>(host.residual_clip_upper),
       .in_quality = host.in_quality == 0 ? kLowInQuality : kHighInQuality,
   };
+}
+
+int CheckScalingControls(const zod_driver_usecase_params_t& usecase, const McScalingParams& scaling) {
+  if (!zod::driver::IsScaling(usecase) || !scaling.enable) return ZOX_OK;
+  const super_res_post_proc_ctrls_t ctrls = {scaling.residual_gain, scaling.residual_clip_lower,
+                                             scaling.residual_clip_upper};
+  return super_res_post_proc_validate_ctrls(&ctrls);
 }
 
 void LogControls(const char* reporter, bool eos_triggered, const zod_dynamic_ctrls_t& dyn,

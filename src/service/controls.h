@@ -16,6 +16,9 @@ void TranslateDynamicCtrls(const HostDynCtrls& host, const zod_driver_usecase_pa
                            zod_dynamic_ctrls_t& dyn);
 void SelectMcConfig(const HostDynCtrls& host, McConfigParams& params);
 
+// Whether super resolution takes them. It judges by itself only when it draws, which may be a call later.
+int CheckScalingControls(const zod_driver_usecase_params_t& usecase, const McScalingParams& scaling);
+
 void LogControls(const char* reporter, bool eos_triggered, const zod_dynamic_ctrls_t& dyn,
                  const McConfigParams& params);
 

@@ -123,6 +123,9 @@ int ZodServiceContext::PlanCall(const HostDynCtrls& dyn, const HostFrameGroup& i
       driver_.GetInOutReqToSteadyState(controls.dyn, start) != ZOX_OK) {
     return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: Unable to get in/out requirements\n");
   }
+  if (const int status = CheckScalingControls(usecase_, controls.mc_config_params.scaling)) {
+    return ZOX_FAIL_AS("Process", status, "%s: Invalid scaling controls\n");
+  }
   if (const int status = GetKoloPlaneAttributes(out_port_, out_group)) {
     return ZOX_FAIL_AS("Process", status, "%s: Unable to set kolo frame group descriptors\n");
   }

@@ -33,6 +33,29 @@ TEST_P(EitherPipeline, RefusedControlsAreNotKept) {
   });
 }
 
+TEST_P(EitherPipeline, RefusedScalingControlsAreNotKept) {
+  const HostPortDesc in_port = host::BrelPort(kWidth, kHeight), out_port = host::BrelPort(2 * kWidth, 2 * kHeight);
+  session.AllowScaling();
+  ASSERT_EQ(session.Start(), KOLO_OK) << log.Text();
+  ASSERT_EQ(session.Open(in_port, out_port), KOLO_OK) << log.Text();
+  std::vector<Picture> outputs[2];
+  for (const bool disturbed : {false, true}) {
+    MemoryClip clip(in_port, out_port, pictures);
+    ASSERT_EQ(session.Step(clip), KOLO_OK) << log.Text();
+    if (disturbed) {
+      session.controls.scaling_enable = 1;
+      session.controls.residual_clip_lower = -4;
+      EXPECT_EQ(session.Step(clip), KOLO_FAILED);
+      --clip.position;
+      session.controls = {};
+    }
+    ASSERT_EQ(session.Run(clip), KOLO_OK) << log.Text();
+    outputs[disturbed] = clip.outputs;
+  }
+  EXPECT_EQ(outputs[0].size(), 9u);
+  EXPECT_TRUE(outputs[1] == outputs[0]);
+}
+
 TEST_P(EitherPipeline, AFailedEndIsDeliveredWhenRepeated) {
   const std::pair<const char*, void (*)(ZodServiceContext*, bool)> troubles[] = {
       {"engine", [](ZodServiceContext*, bool on) { on ? platform_fail("nJorvfrcWrapper_Wait", 0, -1) : void(); }},
