@@ -78,11 +78,11 @@ enum HostUsecaseKey : int64_t {
   KOLO_KEY_FORCE_HALF_RES = 3,                // work out motion at half size, as for frames above 1920x1088
   KOLO_KEY_ADVANCE_OUT_FRAME_SEQ = 4,         // an interval's outputs end with the next input
   KOLO_KEY_MAX_NOM_INPUT_FRAME_RATE = 5,      // frames/s; 0: no bound
-  KOLO_KEY_FORCE_GME_DISABLE = 6,             // no global motion estimation
+  KOLO_KEY_FORCE_GME_DISABLE = 6,             // no motion stage: the optical flow's vectors stay uncorrected
   KOLO_KEY_MVR_NO_OVERLAP = 7,                // counts only with KOLO_KEY_FORCE_HALF_RES
   KOLO_KEY_EXT_MBI = 8,                       // the host brings motion metadata: HostMbiFormat
   KOLO_KEY_EXT_DOWNSCALE = 9,                 // the host brings half-size frames: a port
-  KOLO_KEY_FULL_SEARCH_ME = 10,               // search for motion in software
+  KOLO_KEY_FULL_SEARCH_ME = 10,               // search in software, in the motion stage; not with key 6 or 8
   KOLO_KEY_CAMERA_2X_INTO_1X_MV = 11,         // camera content
   KOLO_KEY_CAMERA_GFB_DECISION_DISABLE = 12,  // no global fallback for camera content
   KOLO_KEY_MV_DIR = 13,                       // vectors go 0: both ways, 1: forward, 2: backward
@@ -160,7 +160,7 @@ struct HostDynCtrls {
   int16_t input_copy;        // 0: leave out the outputs that coincide with an input
   uint16_t left_frame_copy;  // 0: do not fill outputs that would repeat the previous input
   uint32_t reserved1;
-  double frame_rate_hint;      // input frames/s; 0: that of the use case
+  double frame_rate_hint;      // input frames/s; 0: the stream's last one, at first that of the use case
   uint16_t interp_rate;        // new frames between two inputs, at most 16
   uint8_t use_nom_frame_rate;  // follow the next two instead of `interp_rate`
   uint8_t reserved2[5];
@@ -168,12 +168,14 @@ struct HostDynCtrls {
   double nom_output_frame_rate;
   uint16_t ext_ds_stride;  // of this call's half-size frames; both 0 if the use case fixed them
   uint16_t ext_ds_scanlines;
-  uint8_t scaling_enable;  // this and all below: super resolution
+  // Super resolution; super_res_ctrls_t says more. With `scaling_enable` 0 the four values below are not read: those of
+  // an earlier call hold, even of another use case, and at first the neutral ones.
+  uint8_t scaling_enable;
   uint8_t reserved3[3];
-  double residual_gain;
-  double residual_clip_lower;
-  double residual_clip_upper;
-  uint32_t in_quality;  // 0: low, else high
+  double residual_gain;        // neutral: 1
+  double residual_clip_lower;  // neutral: -1
+  double residual_clip_upper;  // neutral: 1
+  uint32_t in_quality;         // neutral: 0; any other value smooths the picture, at a cost of up to 10 dB
   uint32_t reserved4;
 };
 static_assert(sizeof(HostDynCtrls) == 96);
@@ -346,12 +348,25 @@ ZOX_API uint32_t kolo_svc_get_inout_bufs_req_zod(ZodServiceContext* ctx, const H
 //   fewer                                it ends; call on while no inputs are required
 //   more, up to what a new stream needs  a new stream starts; outputs still owed are dropped
 //
-// After a failure the stream can go on, and a failed end can be repeated. The controls of a failed call are not kept.
-//
 // The parallel pipeline works ahead. A stream begins with 2, 3 or 4 inputs instead of 2, so new controls, and what is
 // wrong with an input, show up to two calls later; draining takes more calls, some of which require neither inputs nor
-// outputs. A call that fails while it draws has taken its input, and its outputs are lost; only the last one of a
-// stream is tried again. After it has run out of memory, the stream must be reset.
+// outputs.
+//
+// After a failure, ask anew what the next call must bring: `req` is not written, and with an older requirement the host
+// may be refused for ever, or start a new stream unawares. The controls of a failed call are not kept.
+//
+//   the failed call             has taken                                             bring next
+//   refused, also in low power  nothing                                               the same inputs
+//   a stream's first            nothing, but any earlier stream is dropped            the same inputs
+//   later, sequential           nothing                                               the same inputs
+//   later, parallel:
+//     while drawing             its input; the outputs due are lost                   the next input
+//     the end, or after it      the end; as above, but the final copy is tried again  no inputs until it is complete
+//     out of memory             the whole stream, which must be reset                 a new stream
+//
+// In the parallel pipeline only the log tells a refusal, a failure while drawing and a lack of memory apart. A host
+// that takes the first for the second loses an input; one that errs the other way shows it twice. A reset is always
+// safe.
 ZOX_API uint32_t kolo_svc_process_zod(ZodServiceContext* ctx, const HostDynCtrls* dyn, const void* reserved0,
                                       const void* reserved1, const HostFrameGroup* in_group, HostFrameGroup* out_group,
                                       HostBufReq* req);

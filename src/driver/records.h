@@ -46,7 +46,7 @@ struct zod_driver_usecase_params_t {
   zod_mbi_desc_t mbi_desc;
   uint32_t low_res_mbi_en;
   zod_mbi_desc_t low_res_mbi_desc;
-  uint32_t full_search_me_en;  // the algorithm searches for motion itself; excludes `ext_mbi_en`
+  uint32_t full_search_me_en;  // the motion stage searches by itself; excludes `ext_mbi_en` and `force_gme_disable`
   uint32_t ext_ds_en;          // the host supplies a downscaled copy of each input
   image_fmt_t ext_ds_fmt;
   uint32_t ext_ds_width;
@@ -54,7 +54,7 @@ struct zod_driver_usecase_params_t {
   uint32_t algo_threads_override_en;  // the next two apply
   uint32_t algo_num_threads;          // 0: the default
   uint32_t algo_usecase_flag;         // the algorithm runs its reference form
-  uint32_t force_gme_disable;         // no global motion estimation
+  uint32_t force_gme_disable;         // no motion stage: the incoming vectors stay uncorrected
   uint32_t camera_2x_into_1x_mv;      // keeps MVR out
   uint32_t mv_dir;                    // kMvDirectionBoth, kMvDirectionForward or kMvDirectionBackward
   uint32_t low_res_mbi_disable;       // no low-resolution metadata from any source
@@ -75,7 +75,7 @@ struct zod_dynamic_ctrls_t {
   uint32_t bypass_motion_en;   // with `interp_bypass`: do not decode or downscale the input either
   uint32_t left_frame_copy;    // produce outputs that equal the previous input
   uint32_t right_frame_copy;   // produce outputs that equal the next input
-  double frame_rate_hint;      // current input frames/s; 0: that of the use case
+  double frame_rate_hint;      // current input frames/s; 0: the stream's last one, at first that of the use case
 };
 
 // The motion metadata of one frame pair; null where absent.

@@ -6,7 +6,8 @@
 // The scene fallback asks a classifier network about the next frame, but only while it is armed:
 //
 //   armed     the next classification point, before or after the stages, runs the network
-//   counting  it has seen a scene change: pairs are skipped up to SCENE_FB_FRAME_COUNTER, then active and armed
+//   counting  it has seen a scene change: up to SCENE_FB_FRAME_COUNTER pairs are skipped, but only with the smart
+//             fallback on; then active and armed
 //   active    another scene change starts the count again; else one more pair falls back fully, the global
 //             fallback forgets its history, and it is idle
 //   idle      a cut that the global fallback finds, or a transition, arms it

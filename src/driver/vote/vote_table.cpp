@@ -1,4 +1,14 @@
-// The table's contents: what a few reference use cases need, and the rules that scale it to all others.
+// The table's contents: what a few reference use cases need, and the rules that scale it to all others. Most values are
+// therefore derived, and were never measured.
+//
+// Beyond the largest area of its leaf a use case gets no new frames. These are the limits that kolo_svc_open_zod names:
+//
+//   2073600, 8294400       mode0::kSizes
+//   14021984               SameSizeAreas: a frame of 2512 rows
+//   2979840; 1458000       UpscaleAreas, 1.5 times the size: the last of kOtherAreas; where IsFlatOut
+//   1876598                UpscaleAreas, twice the size: a frame of 919 rows
+//   921600, 518400         the same at 45 and 60 inputs/s, with the rate doubled
+//   1658880                the same above 60 inputs/s: an element of kOtherAreas
 #include "driver/vote/vote_table.h"
 
 #include <algorithm>
