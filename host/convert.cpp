@@ -38,12 +38,11 @@ Status LibraryFailure(const std::string& what) { return Failure("the library ", 
 //   writer -> empty_outputs_ -> session -> filled_outputs_ -> writer
 class ClipExchange : public FrameExchange {
  public:
-  ClipExchange(Y4mReader& reader, Y4mWriter& writer, const Plan& plan, const std::vector<PictureRequest>& pictures,
-               Tally& tally)
+  ClipExchange(Y4mReader& reader, Y4mWriter& writer, const Plan& plan, const Options& options, Tally& tally)
       : reader_(reader),
         writer_(writer),
         plan_(plan),
-        pictures_(pictures),
+        options_(options),
         tally_(tally),
         in_frame_(plan.in.width, plan.in.height, plan.in.Bits()),
         out_frame_(plan.out.width, plan.out.height, plan.out.Bits()) {
@@ -117,8 +116,8 @@ class ClipExchange : public FrameExchange {
 
   Status WriteFrame(uint8_t* bytes) {
     ShareLuma(bytes, plan_.out_port, out_frame_);
-    UnpackFrame(bytes, plan_.out_port, out_frame_);
-    for (const PictureRequest& picture : pictures_) {
+    UnpackFrame(bytes, plan_.out_port, options_.scale, out_frame_);
+    for (const PictureRequest& picture : options_.pictures) {
       if (picture.frame != tally_.frames_out()) continue;
       if (Status status = WritePng(picture.path, out_frame_, plan_.out.IsFullRange()); !status.ok()) return status;
     }
@@ -128,7 +127,7 @@ class ClipExchange : public FrameExchange {
   Y4mReader& reader_;
   Y4mWriter& writer_;
   const Plan& plan_;
-  const std::vector<PictureRequest>& pictures_;
+  const Options& options_;
   Tally& tally_;  // `frames_in` is the reader's, the rest the writer's
   PlanarFrame in_frame_;
   PlanarFrame out_frame_;
@@ -152,7 +151,7 @@ Status WriteClip(const Options& options, const Plan& plan, Y4mReader& reader, Se
                  Tally& tally) {
   if (Status status = writer.Open(options.output, plan.out); !status.ok()) return status;
   tally = {.out_rate = plan.out.rate.PerSecond()};
-  if (Status status = ClipExchange(reader, writer, plan, options.pictures, tally).Run(session); !status.ok()) {
+  if (Status status = ClipExchange(reader, writer, plan, options, tally).Run(session); !status.ok()) {
     return status;
   }
   if (Status status = CheckPicturesWereWritten(options, tally); !status.ok()) return status;

@@ -5,6 +5,7 @@
 #include "host/numbers.h"
 #include "host/port_planes.h"
 #include "host/session.h"
+#include "sebu.h"
 
 namespace host {
 namespace {
@@ -58,6 +59,23 @@ void SplitRow(const Sample* __restrict uv, Sample* __restrict u, Sample* __restr
   }
 }
 
+// The same for a row that lies `quarters` of a sample too far up and left: mixes each sample with those above it and
+// on its left. The border's own samples stand for those beyond it.
+SEBU_CLONES void SplitRowMovedBack(const uint8_t* __restrict above, const uint8_t* __restrict uv, uint8_t* __restrict u,
+                                   uint8_t* __restrict v, size_t count, uint16_t quarters) {
+  const uint16_t own = 4 - quarters;
+  const auto mix = [=](size_t left, size_t x) {
+    const uint16_t sum = own * own * uv[x] + own * quarters * (uv[left] + above[x]) + quarters * quarters * above[left];
+    return static_cast<uint8_t>((sum + 8) / 16);
+  };
+  u[0] = mix(0, 0);
+  v[0] = mix(1, 1);
+  for (size_t x = 1; x < count; ++x) {
+    u[x] = mix(2 * x - 2, 2 * x);
+    v[x] = mix(2 * x - 1, 2 * x + 1);
+  }
+}
+
 template <typename Sample>
 void Pack(const PlanarFrame& frame, const PortPlanes& planes) {
   const auto samples = [](const uint8_t* row) { return reinterpret_cast<const Sample*>(row); };
@@ -78,15 +96,32 @@ void Pack(const PlanarFrame& frame, const PortPlanes& planes) {
 }
 
 template <typename Sample>
-void Unpack(const PortPlanes& planes, PlanarFrame& frame) {
+void UnpackLuma(const brel::Plane& luma, PlanarFrame& frame) {
   const auto samples = [](uint8_t* row) { return reinterpret_cast<Sample*>(row); };
   for (uint32_t y = 0; y < frame.height(); ++y) {
-    const Sample* row = samples(planes.luma.Row(y));
+    const Sample* row = samples(luma.Row(y));
     Sample* to = samples(frame.y_row(y));
     if (to != row) std::transform(row, row + frame.width(), to, [](Sample sample) { return ToClip(sample); });
   }
+}
+
+template <typename Sample>
+void Unpack(const PortPlanes& planes, PlanarFrame& frame) {
+  const auto samples = [](uint8_t* row) { return reinterpret_cast<Sample*>(row); };
+  UnpackLuma<Sample>(planes.luma, frame);
   for (uint32_t y = 0; y < frame.chroma_height(); ++y) {
     SplitRow(samples(planes.chroma.Row(y)), samples(frame.u_row(y)), samples(frame.v_row(y)), frame.chroma_width());
+  }
+}
+
+// The library enlarges colour from the top left corner, and luma from the middle: by a factor f, the colour lies
+// (f - 1) / 2 of its own samples too far up and left.
+void UnpackEnlarged(const PortPlanes& planes, Scale scale, PlanarFrame& frame) {
+  const uint32_t quarters = static_cast<uint32_t>(scale) - static_cast<uint32_t>(Scale::kNone);
+  UnpackLuma<uint8_t>(planes.luma, frame);
+  for (uint32_t y = 0; y < frame.chroma_height(); ++y) {
+    SplitRowMovedBack(planes.chroma.Row(y == 0 ? 0 : y - 1), planes.chroma.Row(y), frame.u_row(y), frame.v_row(y),
+                      frame.chroma_width(), quarters);
   }
 }
 
@@ -148,8 +183,10 @@ void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* buff
   (frame.bits() == 8 ? Pack<uint8_t> : Pack<uint16_t>)(frame, PortPlanes(port, buffer));
 }
 
-void UnpackFrame(const uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame) {
-  (frame.bits() == 8 ? Unpack<uint8_t> : Unpack<uint16_t>)(PortPlanes(port, const_cast<uint8_t*>(buffer)), frame);
+void UnpackFrame(const uint8_t* buffer, const HostPortDesc& port, Scale scale, PlanarFrame& frame) {
+  const PortPlanes planes(port, const_cast<uint8_t*>(buffer));
+  if (scale != Scale::kNone) return UnpackEnlarged(planes, scale, frame);
+  (frame.bits() == 8 ? Unpack<uint8_t> : Unpack<uint16_t>)(planes, frame);
 }
 
 void ShareLuma(uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame) {

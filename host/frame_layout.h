@@ -40,7 +40,8 @@ uint32_t MaxAreaForNewFrames(Scale scale, double in_rate);
 // ---- Packing. `port` was chosen for the frame's size and bits. ----
 
 void PackFrame(const PlanarFrame& frame, const HostPortDesc& port, uint8_t* buffer);
-void UnpackFrame(const uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame);
+// `scale` is what the frame was enlarged by: the library leaves such colour beside the luma, and this moves it back.
+void UnpackFrame(const uint8_t* buffer, const HostPortDesc& port, Scale scale, PlanarFrame& frame);
 // Lets `frame` borrow the buffer's luma rows, if they are alike. Those two then have no luma to copy.
 void ShareLuma(uint8_t* buffer, const HostPortDesc& port, PlanarFrame& frame);
 

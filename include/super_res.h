@@ -1,5 +1,6 @@
 // Super resolution: a session that upscales one frame at a time by 2, 3 or 3/2, or copies it at the same size. The luma
-// is a bilinear picture plus the detail that a neural network computes; the chroma is bilinear.
+// is a bilinear picture plus the detail that a neural network computes; the chroma is bilinear, and lies up and left of
+// the luma by 1 output pixel at factor 2, 2 at 3 and 0.5 at 3/2.
 //
 //   init;  get_scratch_req, set_scratch;  open;  frames, low power ...;  close;  unset_scratch;  term
 //

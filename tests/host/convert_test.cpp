@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "host/frame_layout.h"
 #include "host/session.h"
@@ -245,6 +246,25 @@ TEST_F(Convert, EnlargesEveryFrame) {
     const std::string enlarged = ReadFile("out");
     ASSERT_EQ(Run({"in", "out", "--scale", c.factor, "--full-search"}), "") << log.Text();
     EXPECT_TRUE(ReadFile("out") == enlarged);
+  }
+}
+
+TEST_F(Convert, LeavesColourInItsPlaceWhenItEnlarges) {
+  // U is bright in the right half and V in the lower half, so their means tell where those begin.
+  PlanarFrame frame(64, 48);
+  std::fill_n(frame.data(), frame.size(), 40);
+  for (uint32_t y = 0; y < 24; ++y) {
+    std::fill_n(frame.u_row(y) + 16, 16, 200);
+    if (y >= 12) std::fill_n(frame.v_row(y), 32, 200);
+  }
+  WriteFile("in", "YUV4MPEG2 W64 H48 F30:1\n" + FrameRecord(frame));
+  for (const char* factor : {"2", "1.5"}) {
+    ASSERT_EQ(Run({"in", "out", "--scale", factor}), "") << log.Text();
+    const PlanarFrame enlarged = OutputFrames().at(0);
+    for (const uint8_t* plane : {enlarged.u_row(0), enlarged.v_row(0)}) {
+      const double sum = std::accumulate(plane, plane + enlarged.chroma_size(), 0.0);
+      EXPECT_NEAR(sum / enlarged.chroma_size(), 120, 0.5) << factor;
+    }
   }
 }
 
