@@ -170,8 +170,11 @@ Status ConvertClip(const Options& options, Tally& tally) {
 
   Session session;
   SetUpSession(options, plan, session);
-  if (session.Start() != KOLO_OK || session.Open(plan.in_port, plan.out_port) != KOLO_OK) {
-    return LibraryFailure("does not serve this clip");
+  if (session.Start() != KOLO_OK) {
+    return LibraryFailure("does not start: it may lack memory, threads or a library beside it");
+  }
+  if (session.Open(plan.in_port, plan.out_port) != KOLO_OK) {
+    return LibraryFailure("does not serve this clip, or lacks memory or threads for it");
   }
 
   Y4mWriter writer;

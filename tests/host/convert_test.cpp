@@ -339,9 +339,22 @@ TEST_F(Convert, ReportsFailuresOnTheWay) {
   EXPECT_EQ(Run({"in", "/dev/full"}), "cannot write to /dev/full: No space left on device");
   EXPECT_LT(tally.frames_in, 40u);
 
-  platform_reset();
-  platform_fail("nJorvfrcWrapper_Wait", 2, -1);
-  EXPECT_EQ(Run({"in", "out"}), "the library failed at output frame 4; --verbose shows why; out is not written");
+  const struct {
+    const char* call;
+    uint32_t good_calls_before;
+    const char* message;
+  } cases[] = {
+      {"mosk_thread_create", 0,
+       "the library does not start: it may lack memory, threads or a library beside it; --verbose shows why"},
+      {"kovaStartSession", 0,
+       "the library does not serve this clip, or lacks memory or threads for it; --verbose shows why"},
+      {"nJorvfrcWrapper_Wait", 2, "the library failed at output frame 4; --verbose shows why; out is not written"},
+  };
+  for (const auto& c : cases) {
+    platform_reset();
+    platform_fail(c.call, c.good_calls_before, -1);
+    EXPECT_EQ(Run({"in", "out"}), c.message);
+  }
 }
 
 TEST_F(Convert, WritesPicturesOfOutputFrames) {
