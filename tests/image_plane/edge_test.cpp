@@ -42,6 +42,14 @@ TEST(Edge, SafeFormsStayInsideTheOuterPlane) {
     EXPECT_EQ(call.Run(), 0);
     const std::vector<int> upper = {11, 11, 11, 12, 13, 13, 13, 0}, lower = {21, 21, 21, 22, 23, 23, 23, 0}, zeros(8);
     EXPECT_EQ(call.out.Values(), Rows({upper, upper, lower, lower, zeros, zeros}));
+
+    // Too much on all four sides of an outer plane that ends a column and a row before the buffer.
+    call.config.bottom = call.config.right = 9;
+    --call.out.desc.width;
+    --call.out.desc.height;
+    EXPECT_EQ(call.Run(), 0);
+    ++call.out.desc.height;
+    EXPECT_EQ(call.out.Values(), Rows({upper, upper, lower, lower, lower, zeros}));
   }
 }
 
