@@ -84,6 +84,8 @@ TEST_P(Global, FadesAndFlickerRaiseTheFactorSlowly) {
   EXPECT_THAT(Factors(9, [](int n) { return 200 - 2 * n; }), Each(0));
   EXPECT_THAT(Factors(6, [](int n) { return 100 + n % 2 * 4; }), ElementsAre(0, 0, 0, 0, 15, 21));
   EXPECT_THAT(Factors(9, [](int n) { return 100 + n / 2 % 2 * 4; }), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 15));
+  EXPECT_THAT(Factors(10, [](int n) { return 100 + std::min(n, 8) % 2 * 4; }),
+              ElementsAre(0, 0, 0, 0, 15, 21, 26, 30, 26, 22));
   c.gfb_en_x2 = 2;
   EXPECT_THAT(Factors(6, [](int n) { return 200 - 3 * n; }), Each(0));
 }
@@ -95,6 +97,18 @@ TEST_P(Global, APatternNeedsAMajorityOfBlocksAndFourGroups) {
   for (int pair = 0; pair < 4; ++pair) Factor();
   EXPECT_EQ(history.WithBits(0xFF).size(), 7u);
   EXPECT_EQ(history.WithBits(1 << 24), Rectangle(2, 3, 2, 3));
+}
+
+TEST_P(Global, FlickerAllOverThePictureMustBeDense) {
+  for (int pair = 0; pair < 8; ++pair) {
+    SetBlocks(100, 100);
+    Field<sad_comps_t>& bright = pair % 2 == 0 ? next : prev;
+    bright.ForEach([&](int r, int col) {
+      if (r / 4 % 5 < 2 && col / 4 % 5 < 2) bright(r, col).c1 = 104;
+    });
+    EXPECT_EQ(Factor(), 0);
+  }
+  EXPECT_EQ(state.total_a, 336) << "of 2040 groups";
 }
 
 TEST_P(Global, VectorsAtTheEndOfTheRangeCountAsMotion) {
