@@ -12,6 +12,7 @@ namespace {
 
 using namespace test::mv_interp;
 using namespace project_twins;
+using namespace zod::algo;
 using namespace zod::algo::mv_interp::impl;
 using test::mv_interp::Form;
 
@@ -85,6 +86,33 @@ TEST(Output, OnlyThePairsFirstOutputMayEscalateAndThatHoldsForTheRest) {
     EXPECT_EQ(rig.Written().fallback(3, 9), 64);
     EXPECT_EQ(rig.Written().fallback(12, 9), 0);
   }
+}
+
+TEST(Output, AFewMarksEscalateIfTheyHoldEnoughOfTheTexture) {
+  Rig rig;
+  Output pair(UniformMotion(16, 32), 0);
+  for (const auto& [row, col] : Rectangle(5, 8, 5, 8)) {
+    pair.info(row, col) |= kInfoLocalFallback;
+    rig.pair.info2.arrays.level[0].at<uint16_t>(row, col) = kAuxEdge;
+  }
+  rig.SetPair(pair);
+  for (const auto& [edge_count, repeats] : {std::pair(16, 1), {160, 0}}) {
+    rig.pair.lfb_edge_count = edge_count;
+    ASSERT_EQ(rig.Process(0, 100), ZOX_OK);
+    EXPECT_EQ(rig.Written().words[0], repeats) << edge_count;
+  }
+}
+
+TEST(Output, ASmallObjectFallsBackByTheWeightsOfThePhase) {
+  Rig rig;
+  Output pair(UniformMotion(16, 32), 0);
+  for (const auto& [row, col] : Rectangle(7, 8, 13, 15)) pair.info(row, col) |= kInfoBwdSmallObject;
+  for (const auto& [row, col] : Rectangle(7, 8, 16, 18)) pair.info(row, col) |= kInfoFwdSmallObject;
+  rig.SetPair(pair);
+  ASSERT_EQ(rig.Process(0, 64), ZOX_OK);
+  const Words fallback = rig.Written().fallback;
+  EXPECT_EQ(fallback.WithBits(0xFF), Rectangle(7, 8, 15, 16));
+  EXPECT_EQ(fallback(7, 15), 48);
 }
 
 TEST(Output, BlocksThatFallBackKeepThePhaseOnlyInLargeMotion) {
