@@ -1,5 +1,7 @@
 // The library repeats frames that its vote table has no room for, and does not say so. No clip may run into that.
+#include "driver/vote/vote_lookup.h"
 #include "host/convert.h"
+#include "host/frame_layout.h"
 #include "host/y4m.h"
 #include "host_test.h"
 #include "support/pictures.h"
@@ -18,6 +20,51 @@ PlanarFrame PanFrame(uint32_t width, uint32_t height, uint32_t time) {
     for (uint32_t x = 0; x < width; ++x) row[x] = tile.luma[y % kTile * kTile + (x + 8 * time) % kTile];
   }
   return frame;
+}
+
+// Those that kolo_svc.h gives at kolo_svc_open_zod.
+TEST(VoteTable, HasTheDocumentedLimitsAndTheHostStaysWithinThem) {
+  using namespace zod::driver::impl::vote;
+  const VoteMap table = zod::driver::synchronous::impl::CreateVoteMapEkto();
+  const auto limit_of = [&](const VoteUsecase& key) {
+    VoteConfig vote;
+    VoteMetadata metadata;
+    EXPECT_EQ(FindLinearInterpVoteConfig(table, key, vote, metadata), 0);
+    return static_cast<uint32_t>(metadata.max_frame_area);
+  };
+  const struct {
+    Scale scale;
+    int in_rate, out_rate;
+    uint32_t limit;
+  } cases[] = {{Scale::kNone, 60, 120, 14021984},       {Scale::kOneAndAHalf, 45, 90, 2979840},
+               {Scale::kOneAndAHalf, 60, 120, 1458000}, {Scale::kOneAndAHalf, 120, 120, 2979840},
+               {Scale::kTwo, 30, 60, 1876598},          {Scale::kTwo, 45, 90, 921600},
+               {Scale::kTwo, 60, 120, 518400},          {Scale::kTwo, 120, 120, 1658880}};
+  for (const bool portrait : {false, true}) {
+    VoteUsecase key = {.input_frame_rate = 60,
+                       .output_frame_rate = 120,
+                       .fint_en = true,
+                       .mvr_en = true,
+                       .gme_en = true,
+                       .portrait_en = portrait,
+                       .upscale_factor = 1};
+    EXPECT_EQ(limit_of(key), 2073600u);
+    key.half_res_mode_en = true;
+    EXPECT_EQ(limit_of(key), 8294400u);
+
+    key.gme_en = false;
+    key.brel_en = true;
+    for (const auto& c : cases) {
+      key.input_frame_rate = c.in_rate;
+      key.output_frame_rate = c.out_rate;
+      key.upscale_factor = static_cast<float>(c.scale) / 2;
+      for (const VoteLatencyMode mode : {VoteLatencyMode::kMode1, VoteLatencyMode::kMode2}) {
+        key.latency_mode = mode;
+        EXPECT_EQ(limit_of(key), c.limit);
+      }
+      EXPECT_TRUE(c.scale == Scale::kNone || MaxAreaForNewFrames(c.scale, c.in_rate) <= c.limit) << c.limit;
+    }
+  }
 }
 
 TEST_F(HostTest, FramesAreDrawnAtEverySizeAndRate) {
