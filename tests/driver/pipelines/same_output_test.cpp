@@ -7,7 +7,7 @@
 namespace driver_test {
 namespace {
 
-enum class Extra { kNone, kHalfRes, kHostMotion, kHostDownscale, kFullSearch, kScaling };
+enum class Extra { kNone, kHalfRes, kHostMotion, kHostDownscale, kFullSearch, kScaling, kNewControls };
 
 struct Case {
   const char* name;
@@ -48,6 +48,14 @@ zod_driver_usecase_params_t UsecaseOf(const Case& c) {
   return usecase;
 }
 
+// Of the interval that the input ends: others than those of the intervals before and after.
+zod_dynamic_ctrls_t NewControls(int input) {
+  zod_dynamic_ctrls_t dyn = FixedRate(1 + input % 2);
+  dyn.interp_bypass = input / 2 % 2;
+  dyn.left_frame_copy = input % 4 != 3;
+  return dyn;
+}
+
 std::vector<Output> Convert(const Case& c, zod_pipeline_mode_t mode) {
   zod_driver_usecase_params_t usecase = UsecaseOf(c);
   usecase.pipeline_mode = mode;
@@ -61,9 +69,11 @@ std::vector<Output> Convert(const Case& c, zod_pipeline_mode_t mode) {
   const test::Scene half_pan = [](double x, double y, double time) { return kPan(2 * x + 0.5, 2 * y + 0.5, time); };
   int time = 0;
   rig.complete_input = [&](InParams& in) {
+    if (c.extra == Extra::kNewControls) in.dyn_ctrls = rig.dyn = NewControls(time);
     in.mbi = {fwd.get(), bwd.get()};
-    if (usecase.ext_ds_en) Write(test::Draw(half_pan, time++, 266, 166), *downscaled);
+    if (usecase.ext_ds_en) Write(test::Draw(half_pan, time, 266, 166), *downscaled);
     in.ext_ds_frame = &downscaled->image;
+    ++time;
   };
 
   EXPECT_EQ(rig.Open(), ZOX_OK);
@@ -99,6 +109,7 @@ const Case kCases[] = {
     {"HostMotionOneSlot", kWithEngines, IMAGE_FMT_NV12, Extra::kHostMotion, 1, FixedRate(1), 3},
     {"HostDownscale", kWithEngines, IMAGE_FMT_NV12, Extra::kHostDownscale, 0, FixedRate(1), 4},
     {"FullSearch", kWithEngines, IMAGE_FMT_NV12, Extra::kFullSearch, 0, NominalRates(24, 60), 4},
+    {"NewControls", kWithEngines, IMAGE_FMT_NV12, Extra::kNewControls, 0, {}, 6},
     {"Scaling", kWithEngines, IMAGE_FMT_NV12, Extra::kScaling, 0, FixedRate(1)},
     {"ScalingInBatches", kWithEngines, IMAGE_FMT_NV12, Extra::kScaling, 1, FixedRate(7), 3},
     {"ScalingOneFrame", kWithEngines, IMAGE_FMT_NV12, Extra::kScaling, 0, FixedRate(1), 1},
