@@ -248,7 +248,7 @@ TEST_F(ThreeSlots, TakeANewStreamWhileTheOldOneDrains) {
 TEST(ParallelFailure, ALostFrameCostsItsTwoIntervalsAndLeavesNoTrace) {
   Rig rig(Parallel(IMAGE_FMT_NV12, 2));
   ASSERT_EQ(rig.Open(), ZOX_OK);
-  std::vector<Picture> clip = ClipFor(rig, 7);
+  const std::vector<Picture> clip = Clip(test::Cut(3), 7, 2 * kWidth, 2 * kHeight);  // the third is lost
   ASSERT_EQ(rig.Convert({clip.begin() + 3, clip.end()}), ZOX_OK);
   const std::vector<Picture> from_frame_3 = rig.Pictures();
 
