@@ -4,6 +4,9 @@
 
 #include <cmath>
 
+#include "algo/kernels/mv_kernels.h"
+#include "algo/motion/dominant_motion.h"
+#include "algo/motion/plain_motion.h"
 #include "algo/mv_post_proc/cmds.h"
 #include "algo/mv_post_proc/memory.h"
 #include "algo/mv_post_proc/rig.h"
@@ -114,6 +117,46 @@ TEST(MeStage, LeavesAnObjectsRightVectorsAlone) {
     for (const uint32_t direction : {BW, FW}) {
       EXPECT_EQ(RightShare(rig.Output().mv[direction], [&](Point p) { return goal(direction, p); }), 1) << contrast;
     }
+  }
+}
+
+// The reduced frames and the affine model are the module's own; the rest is done again by the obvious kernels. In this
+// pan a translation beats the model, and only the texture explains what half a pixel does.
+TEST(MeStage, RunsItsKernelsInOrderOnTheRightFrames) {
+  constexpr int kWidth = 512, kHeight = 256;
+  const Scene pan = Pan(40.5, 13.5);
+  Rig rig({.width = kWidth, .height = kHeight, .me = true});
+  rig.Show(Draw(pan, 0, kWidth, kHeight), Draw(pan, 1, kWidth, kHeight));
+  rig.FillNoisyVectors(Mv(40, 13), /*seed=*/1, /*longest=*/63, /*one_in=*/2);
+  ASSERT_EQ(rig.Process(), ZOX_OK);
+
+  const impl::Ctx& c = rig.ctx();
+  motion::Wide global(kHeight / 32, kWidth / 32);
+  gme_affine_mv_to_block_mv(c.me[BW].model[0].a, global.desc(), kHeight, kWidth, &c.me_ctrl);
+  for (const uint32_t direction : {BW, FW}) {
+    const auto pixels_of = [&](const FrameBuf& frame) {
+      return [&](int x, int y) { return frame.luma[y * c.lpf_dim.stride + x]; };
+    };
+    const uint32_t source = direction == BW ? NEXT : PREV, target = direction == BW ? PREV : NEXT;
+    motion::BlockCase s(kWidth, kHeight / 2, pixels_of(c.lpf[source]), pixels_of(c.lpf[target]));
+    MVtoMV16(&rig.vectors[direction], s.in8.desc());
+    if (direction == BW) {
+      mv16_t_ translations[kMaxTranslations];
+      int count, flag, x = 0, y = 0;
+      Mv16ArrDesc_s* dominant;
+      Find_Translational_Motion_Candidates(s.in8.desc(), translations, &count, &s.ctrl, x, y);
+      find_dominant_global_motion_cross_correlation(&c.x4[NEXT], &c.x4[PREV], &c.x4_dim, global.desc(), &dominant,
+                                                    translations, count, &s.ctrl, &flag, &x, &y);
+    } else {
+      FillupGlobalDominant(global.desc(), global.desc());  // turns it round
+    }
+    s.global = global;
+    s.Prepare();
+    motion::plain::SearchTwoPasses(s);
+
+    const Vectors expected(s.out8.rows, s.out8.cols);
+    MV16toMV(s.out8.desc(), expected.desc());
+    EXPECT_TRUE(rig.Output().mv[direction] == GridOf<mv_t_>(*expected.desc())) << direction;
   }
 }
 
