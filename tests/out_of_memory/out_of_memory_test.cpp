@@ -54,9 +54,10 @@ class OutOfMemory : public testing::Test {
 
 TEST_F(OutOfMemory, InInitAndTheScratchCalls) {
   // The first init builds the vote table. By themselves, its hundreds of allocations need not each start every thread.
-  FailEachAllocation("vote table", [] {
-    return zox::NoThrow("Init", false, [] { return zod::driver::synchronous::impl::VoteMgr().Init() == ZOX_OK; });
-  });
+  const auto init_votes = [] { return zod::driver::synchronous::impl::VoteMgr().Init() == ZOX_OK; };
+  FailEachAllocation(
+      "vote table", [&] { return zox::NoThrow("Init", false, init_votes); },
+      [] { ADD_FAILURE() << "an init without the table"; });
 
   ZodServiceContext* ctx = nullptr;
   const auto deinit = [&] { kolo_svc_deinit_zod(ctx); };

@@ -55,6 +55,7 @@ VoteMgr::~VoteMgr() { UnsetUsecaseVote(); }
 
 int VoteMgr::Init() {
   vote_map_ = CreateVoteMap();
+  if (vote_map_ == nullptr) return ZOX_FAILED;
   vote_window_ = std::make_unique<VoteWindowManager>();
   if (const int status = vote_window_->Init(kVoteWindowSize)) {
     return ZOX_FAIL(status, "%s: Initialization failed for vote window manager\n");

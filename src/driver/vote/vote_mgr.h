@@ -23,7 +23,7 @@ class VoteMgr {
   // Withdraws any vote, so the modules must still exist.
   ~VoteMgr();
 
-  // Succeeds even when the table cannot be built; what needs the table fails then.
+  // Fails without the vote table, and builds it when called again.
   int Init();
 
   // Fails for a use case that the hardware cannot serve.

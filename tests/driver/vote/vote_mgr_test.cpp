@@ -237,9 +237,9 @@ TEST(PowerRequests, HaveExactlyTheseBytes) {
 
 void FailTheFirstBuildOfTheTable() {
   LogCapture log(ZOX_LOG_LOW);
-  VoteMgr without_table, first, second;
+  VoteMgr without_table, another;
   platform_fail("mosk_thread_create", 0, 7);
-  EXPECT_EQ(without_table.Init(), ZOX_OK);
+  EXPECT_EQ(without_table.Init(), ZOX_FAILED);
   EXPECT_THAT(log.Text(), HasSubstr("CreateVoteMapOnThread: Failed to create thread, ret: 7\n"
                                     "CreateVoteMap: Failed to create vote map on thread\n"));
   const zod_driver_usecase_params_t usecase = TableUsecase(1280, 720);
@@ -252,7 +252,7 @@ void FailTheFirstBuildOfTheTable() {
   EXPECT_EQ(log.Count(": Expected vote map to be set prior to voting\n"), 2u);
 
   log.Clear();
-  for (VoteMgr* votes : {&first, &second}) {
+  for (VoteMgr* votes : {&without_table, &another}) {
     EXPECT_EQ(votes->Init(), ZOX_OK);
     EXPECT_EQ(votes->GetVoteConfigForUsecase(kWithEngines, usecase, config), ZOX_OK);
   }
