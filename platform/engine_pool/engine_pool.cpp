@@ -1,6 +1,7 @@
 #include "engine_pool/engine_pool.h"
 
 #include <pthread.h>
+#include <unistd.h>
 
 #include <array>
 #include <atomic>
@@ -108,8 +109,11 @@ class Pool {
     // The pool is never destroyed, but its threads end with the process, or when the library is unloaded.
     static const struct Stopper {
       Pool* pool;
-      ~Stopper() { pool->StopWorkers(); }
-    } stopper{this};
+      pid_t process;
+      ~Stopper() {
+        if (getpid() == process) pool->StopWorkers();  // a forked child does not have them
+      }
+    } stopper{this, getpid()};
   }
 
   // From here on every caller works alone.

@@ -25,4 +25,10 @@ TEST(EnginePool, RunsEveryTaskOnceForManyCallersAtATime) {
   for (const std::vector<int>& own : visits) EXPECT_EQ(own, std::vector<int>(kRows, kRounds));
 }
 
+TEST(EnginePool, AForkedChildExitsWithoutTheThreads) {
+  engine_pool::RunBands(8, 1, [](mc::RowRange) {});
+  GTEST_FLAG_SET(death_test_style, "fast");  // forks right here
+  EXPECT_EXIT(std::exit(0), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace
