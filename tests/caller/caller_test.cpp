@@ -39,6 +39,9 @@ TEST(Caller, FindsEveryPlainFunctionThatAHeaderMarks) {
     }
   }
   EXPECT_GT(found, 300);
+  for (const char* name : {"VtcmLoadMv", "VtcmAllocZeroMv", "VtcmSaveMv"}) {  // one for each macro that declares such
+    EXPECT_NE(dlsym(RTLD_DEFAULT, name), nullptr) << name;
+  }
 }
 
 TEST(Caller, AllocatesFromAHeapTableOverTheFastMemory) {

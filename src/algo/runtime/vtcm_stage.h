@@ -22,34 +22,35 @@
 
 #include "heap_tab.h"
 #include "zod_mv.h"
+#include "zox/types.h"
 
 // Each kind has Alloc, Free, Load and Unload. The lists give its name and the bytes of an element.
 #define ZOD_STAGED_KINDS(X) X(Mv, 2) X(Mv16, 4) X(MeInfo, 2) X(DruskStats, 8) X(Info, 2) X(InfoAux1, 2) X(TempDiff, 8)
 #define ZOD_STAGED_KINDS_WITH_ZERO(X) X(Mv, 2) X(Mv16, 4) X(MeInfo, 2) X(DruskStats, 8) X(Info, 2) X(TempDiff, 8)
 #define ZOD_STAGED_KINDS_WITH_COPIES(X) X(Mv, 2) X(Info, 2)
 
-#define ZOD_DECLARE_STAGING(Kind, element_bytes)                                 \
-  uintptr_t VtcmAlloc##Kind(heap_tab_t* heap, MvArrDesc_s* array, int one_page); \
-  int VtcmFree##Kind(heap_tab_t* heap, MvArrDesc_s* array);                      \
-  int VtcmLoad##Kind(heap_tab_t* heap, MvArrDesc_s* array, int one_page);        \
-  int VtcmUnload##Kind(heap_tab_t* heap, MvArrDesc_s* array);
+#define ZOD_DECLARE_STAGING(Kind, element_bytes)                                         \
+  ZOX_API uintptr_t VtcmAlloc##Kind(heap_tab_t* heap, MvArrDesc_s* array, int one_page); \
+  ZOX_API int VtcmFree##Kind(heap_tab_t* heap, MvArrDesc_s* array);                      \
+  ZOX_API int VtcmLoad##Kind(heap_tab_t* heap, MvArrDesc_s* array, int one_page);        \
+  ZOX_API int VtcmUnload##Kind(heap_tab_t* heap, MvArrDesc_s* array);
 ZOD_STAGED_KINDS(ZOD_DECLARE_STAGING)
 #undef ZOD_DECLARE_STAGING
 
 #define ZOD_DECLARE_ZERO(Kind, element_bytes) \
-  uintptr_t VtcmAllocZero##Kind(heap_tab_t* heap, MvArrDesc_s* array, int one_page);
+  ZOX_API uintptr_t VtcmAllocZero##Kind(heap_tab_t* heap, MvArrDesc_s* array, int one_page);
 ZOD_STAGED_KINDS_WITH_ZERO(ZOD_DECLARE_ZERO)
 #undef ZOD_DECLARE_ZERO
 
-#define ZOD_DECLARE_COPIES(Kind, element_bytes)             \
-  int VtcmSave##Kind(heap_tab_t* heap, MvArrDesc_s* array); \
-  uintptr_t VtcmAllocCopy##Kind(heap_tab_t* heap, MvArrDesc_s* dst, const MvArrDesc_s* src, int one_page);
+#define ZOD_DECLARE_COPIES(Kind, element_bytes)                     \
+  ZOX_API int VtcmSave##Kind(heap_tab_t* heap, MvArrDesc_s* array); \
+  ZOX_API uintptr_t VtcmAllocCopy##Kind(heap_tab_t* heap, MvArrDesc_s* dst, const MvArrDesc_s* src, int one_page);
 ZOD_STAGED_KINDS_WITH_COPIES(ZOD_DECLARE_COPIES)
 #undef ZOD_DECLARE_COPIES
 
 // The visible rows of the luma plane; chroma is never staged.
-uintptr_t VtcmAllocLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim, int one_page);
-uintptr_t VtcmAllocZeroLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim, int one_page);
-int VtcmFreeLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim);
-int VtcmLoadLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim, int one_page);
-int VtcmUnloadLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim);
+ZOX_API uintptr_t VtcmAllocLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim, int one_page);
+ZOX_API uintptr_t VtcmAllocZeroLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim, int one_page);
+ZOX_API int VtcmFreeLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim);
+ZOX_API int VtcmLoadLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim, int one_page);
+ZOX_API int VtcmUnloadLumaFrame(heap_tab_t* heap, FrameBuf* frame, const FrameBufDim* dim);
