@@ -41,6 +41,15 @@ super_res_algo_open_params_t get_algo_open_params(const super_res_open_params_t&
   return {params.active_en != 0, Linear(params.active), Linear(params.in), Linear(params.out)};
 }
 
+// A compressed frame needs room for a tile of chroma, which the published limits leave out.
+bool IsSupportedResolution(const super_res_limits_t& limits, const super_res_frame_desc_t& frame) {
+  if (!super_res_limits_query_res_compliant(&limits, frame.width, frame.height)) return false;
+  if (!image_fmt_is_brel(frame.fmt)) return true;
+  super_res_limits_t dma;
+  super_res_dma_get_limits(frame.fmt, &dma);
+  return frame.width >= dma.min_width && frame.height >= dma.min_height;
+}
+
 int32_t verify_open_params(const super_res_ctx_impl* session, const super_res_open_params_t* params, bool logging) {
 #define REFUSE(status, ...) (logging ? ZOX_FAIL(status, __VA_ARGS__) : status)
   if (session == nullptr || params == nullptr) return REFUSE(ZOX_NULL_ARG, "%s: Received NULL args");
@@ -58,7 +67,7 @@ int32_t verify_open_params(const super_res_ctx_impl* session, const super_res_op
 
   super_res_limits_t limits;
   super_res_get_in_limits(session, in.fmt, &limits);
-  if (!super_res_limits_query_res_compliant(&limits, in.width, in.height)) {
+  if (!IsSupportedResolution(limits, in)) {
     return REFUSE(ZOX_UNSUPPORTED_RESOLUTION, "%s: Unsupported input resolution: %ldx%ld\n", in.width, in.height);
   }
   if (active_en && (active.width == 0 || active.height == 0 || active.width > in.width || active.height > in.height)) {
@@ -66,7 +75,7 @@ int32_t verify_open_params(const super_res_ctx_impl* session, const super_res_op
                   static_cast<int32_t>(active.width), static_cast<int32_t>(active.height));
   }
   super_res_get_out_limits(session, out.fmt, &limits);
-  if (!super_res_limits_query_res_compliant(&limits, out.width, out.height)) {
+  if (!IsSupportedResolution(limits, out)) {
     return REFUSE(ZOX_UNSUPPORTED_RESOLUTION, "%s: Unsupported output resolution: %ldx%ld\n", out.width, out.height);
   }
   const super_res_algo_open_params_t algo_params = get_algo_open_params(*params);

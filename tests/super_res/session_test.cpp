@@ -212,6 +212,8 @@ TEST_F(Session, RefusesUseCasesThatItCannotRun) {
       {{1, {kNv12, 0, 32}, kIn, kOut}, 6, "input active resolution: 0 x32"},
       {{1, {kNv12, -5u, 32}, kIn, kOut}, 6, "input active resolution: -5 x32"},
       {{.in = {kNv12, 2048, 32}, .out = {kNv12, 4096, 64}}, 6, "output resolution: 4096x64"},
+      {{.in = {IMAGE_FMT_NV12_BREL, 64, 14}, .out = {kNv12, 128, 28}}, 6, "input resolution: 64x14"},
+      {{.in = {kNv12, 144, 4}, .out = {IMAGE_FMT_NV12_BREL, 288, 8}}, 6, "output resolution: 288x8"},
       {Doubling(kNv12, IMAGE_FMT_NV21), 6, "input/output resolution pair: 64x32 to 128x64"},
       {{.in = kIn, .out = {kNv12, 128, 96}}, 6, "input/output resolution pair: 64x32 to 128x96"},
       {{.in = {kNv12, 0, 32}, .out = {kNv12, 0, 64}}, 6, "input/output resolution pair: 0x32 to 0x64"},
