@@ -231,6 +231,7 @@ int Impl::OpenUsecaseImpl(const zod_driver_usecase_params_t& usecase) {
   if (const int status = GetDataDesc(params_, usecase, /*flexible=*/false, desc)) {
     return ZOX_FAIL(status, "%s: Failed to get driver data descriptor\n");
   }
+  if (const int status = CheckFrameSize(usecase, desc, *driver_data_)) return status;
   if (const int status = driver_data_->Config(desc)) return ZOX_FAIL(status, "%s: Failed to configure driver data\n");
   ClearData(*driver_data_);
 

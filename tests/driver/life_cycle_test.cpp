@@ -119,7 +119,8 @@ TEST_F(LifeCycle, AFailedOpenClosesEverything) {
     void (*spoil)(zod_driver_usecase_params_t&);
   } cases[] = {
       {"GetDataDesc: Unsupported pipeline mode 1", [](auto& u) { u.pipeline_mode = 1; }},
-      {"Unable to configure the in_copy_image batch", [](auto& u) { u.in_width = u.out_width = 1024; }},
+      {"CheckFrameSize: Frames of 1024x384 are too large", [](auto& u) { u.in_width = u.out_width = 1024; }},
+      {"Unable to configure the in_copy_image batch", [](auto& u) { u.pipeline_mode = ZOD_PIPELINE_PARALLEL; }},
       {"Failed to open usecase for DownScalerOcra", [](auto&) { platform_fail("kovaInitScaledown", 0, -1); }},
       {"Failed to open usecase for DownScalerOcra", [](auto&) { platform_fail("kovaStartSession", 0, -1); }},
       {"Failed to open usecase for OpticalFlowOcra", [](auto&) { platform_fail("kovaInitOF", 0, -1); }},

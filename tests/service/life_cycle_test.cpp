@@ -161,6 +161,7 @@ TEST_F(LifeCycle, AnOpenThatTheDriverRefusesLeavesNothingOpen) {
       {host::Nv12Port(2048, 240), "Frames of 2048x240 are too small, the least at half resolution is 498x242\n"},
       {host::Nv12Port(3842, 256), "Frames of 3842x256 are too large, the most is a side of 3840 and the area of"},
       {host::Nv12Port(3840, 2162), "Frames of 3840x2162 are too large"},
+      {host::Nv12Port(2628, 3154), "Frames of 2628x3154 are too large, with padding they take 13381632 bytes and"},
   };
   for (const auto& [refused, message] : cases) {
     ASSERT_EQ(session.Open(port), KOLO_OK);

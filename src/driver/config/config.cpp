@@ -195,6 +195,24 @@ int CheckFrameSize(const zod_driver_usecase_params_t& usecase) {
   return ZOX_OK;
 }
 
+int CheckFrameSize(const zod_driver_usecase_params_t& usecase, const DriverData::Desc& desc, const DriverData& data) {
+  const std::pair<const ImageBatch::Desc&, const ImageBatch&> images[] = {
+      {desc.in_copy_image, data.in_copy_image},
+      {desc.in_downshift_image, data.in_downshift_image},
+      {desc.in_linear_image, data.in_linear_image},
+      {desc.in_upscaled_image, data.in_upscaled_image},
+      {desc.out_linear_image, data.out_linear_image}};
+  for (const auto& [wanted, batch] : images) {
+    const uint32_t bytes = image_fmt_desc_get_total_plane_size(&wanted.fmt_desc);
+    const uint32_t room = batch.GetRoom(wanted.batch_size);
+    if (bytes <= room) continue;
+    return ZOX_FAIL(ZOX_FAILED,
+                    "%s: Frames of %ux%u are too large, with padding they take %u bytes and the scratch has %u\n",
+                    usecase.out_width, usecase.out_height, bytes, room);
+  }
+  return ZOX_OK;
+}
+
 bool InternalDownscaleEnabled(const ConfigurationContext& ctx) {
   return InternalDownscaleEnabled(ctx.params, ctx.usecase);
 }

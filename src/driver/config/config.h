@@ -45,6 +45,8 @@ constexpr bool Is10Bit(image_fmt_t fmt) {
 
 // Refuses, naming size and limit, outputs that are too small or too large for the modules.
 int CheckFrameSize(const zod_driver_usecase_params_t& usecase);
+// The same for frames that the scratch cannot hold. With its padding, one can take more than another of a larger area.
+int CheckFrameSize(const zod_driver_usecase_params_t& usecase, const DriverData::Desc& desc, const DriverData& data);
 
 // All of these return {status, result}.
 

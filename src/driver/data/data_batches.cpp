@@ -1,5 +1,6 @@
 #include "driver/data/data_batches.h"
 
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -190,6 +191,13 @@ int Batch<Desc, Object>::Config(const Desc& desc) {
     if (const int status = Build(element.object, desc, element.buf, num_live_)) return status;
   }
   return ZOX_OK;
+}
+
+template <typename Desc, typename Object>
+uint32_t Batch<Desc, Object>::GetRoom(int count) const {
+  uint32_t room = UINT32_MAX;
+  for (int i = 0; i < std::min(count, capacity_.batch_size); ++i) room = std::min(room, elements_[i].buf.size);
+  return room;
 }
 
 template <typename Desc, typename Object>

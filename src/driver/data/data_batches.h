@@ -73,6 +73,8 @@ class Batch {
   // Null unless element `i` is live.
   Object* Get(int i) const { return i >= 0 && i < num_live_ ? &elements_[i].object : nullptr; }
   const zod_buf_desc_t& buf(int i) const { return elements_[i].buf; }
+  // The bytes that each of the first `count` elements can take, live or not.
+  uint32_t GetRoom(int count) const;
 
  private:
   struct Element {
