@@ -60,11 +60,11 @@ Status PlanScaling(Scale scale, Plan& plan) {
 
   const uint32_t area = uint32_t{plan.in_port.width} * plan.in_port.height;
   if (HasNewFrames(plan) && area > MaxAreaForNewFrames(scale, in.rate.PerSecond())) {
-    return Failure("frames of ", in.width, "x", in.height, " at ", in.rate.PerSecond(),
-                   " frames/s are too large to be enlarged and get new frames at once; do one after the other: "
-                   "zod_host --rate ",
-                   plan.out.rate.PerSecond(), " IN - | zod_host --scale ", scale == Scale::kTwo ? "2" : "1.5",
-                   " - OUT");
+    return Failure(
+        "frames of ", in.width, "x", in.height, " at ", in.rate.PerSecond(),
+        " frames/s are too large to be enlarged and get new frames at once; convert twice: first with --rate ",
+        plan.out.rate.PerSecond(), " alone, then what came out with --scale ", scale == Scale::kTwo ? "2" : "1.5",
+        " alone");
   }
   return {};
 }
