@@ -10,18 +10,26 @@ ffmpeg_input=(-itsoffset 1us -i "file:$in")
 declare -A video=()  # ffprobe's properties of the input's video stream
 filters=()           # of the decoder
 pixel_format=yuv420p
+matrix=              # of the colours, as far as it is known
 encoder_options=()
+# What the output is to hold: names of the input's inventory, and those that the same things have in the output's.
+declare -A kept=([video]=video [title]=title [chapters]=chapters)
 
 probe() { ffprobe -loglevel quiet -of default=noprint_wrappers=1 "$@"; }
 
 # ---- The input ----
 
-# ffmpeg would take what there is for the whole. Leaves the video's packets in $scratch/packets: time,size,position.
+# packets_of FILE: the packets of its video, a line for each: time shown, time decoded, size, position.
+packets_of() {
+  ffprobe -loglevel error -select_streams V:0 -show_entries packet=pts_time,dts_time,size,pos \
+    -of csv=print_section=0 "file:$1"
+}
+
+# ffmpeg would take what there is for the whole. Leaves the video's packets in $scratch/packets.
 is_cut_off() {
-  ffprobe -loglevel error -select_streams V:0 -show_entries packet=pts_time,size,pos -of csv=print_section=0 "file:$in" \
-    >"$scratch/packets" 2>"$scratch/probe.log" || true
+  packets_of "$in" >"$scratch/packets" 2>"$scratch/probe.log" || true
   if is_y4m "$in"; then
-    awk -F, -v bytes="$(stat -Lc %s "$in")" '{ end = $2 + $3 } END { exit end == bytes }' "$scratch/packets"
+    awk -F, -v bytes="$(stat -Lc %s "$in")" '{ end = $3 + $4 } END { exit end == bytes }' "$scratch/packets"
   else
     grep -qE 'partial file|ended prematurely|moov atom not found' "$scratch/probe.log"
   fi
@@ -38,38 +46,64 @@ examine_input() {
   [[ -n ${video[width]-} ]] || give_up "ffmpeg finds no video in $in"
 }
 
+# time_stamps PACKETS: when their frames are shown, in order, or N/A. Where some lack that time, as in an AVI with
+# B-frames, it is when they are decoded: the distances are the same.
+time_stamps() {
+  awk -F, 'NF > 1 { shown[++n] = $1; decoded[n] = $2; partly = partly || $1 == "N/A" }
+    END { for (i = 1; i <= n; ++i) print partly ? decoded[i] : shown[i] }' "$1" | LC_ALL=C sort -g
+}
+
 # ffmpeg would decode at the stream's highest rate and fill it up with repeats, between which nothing moves.
-# Prints the rate that most frames have, if it is clearly another one.
+# Prints "RATE,UNEVEN": the rate that most frames have, if it is clearly another one; whether many repeats remain.
 usual_rate() {
-  grep -oE '^-?[0-9.]+' "$scratch/packets" | LC_ALL=C sort -g | LC_ALL=C awk -v stated="${video[r_frame_rate]}" '
+  time_stamps "$scratch/packets" | LC_ALL=C awk -v stated="${video[r_frame_rate]}" '
     function near(a, b, share) { return a > b * (1 - share) && a < b * (1 + share) }
-    NR > 1 && $1 + 0 > last { ++count[$1 - last] }
-    { last = $1 + 0 }
+    $1 == "N/A" { ++untimed; next }
+    { time[++timed] = $1 }
+    # The gap over two frames, since films on DVDs are shown for two and three fields in turn.
+    timed > 2 && $1 > time[timed - 2] { ++count[($1 - time[timed - 2]) / 2] }
     END {
-      # Time stamps are rounded, so gaps that are nearly equal count together.
+      if (timed < 3 || time[timed] <= time[1]) exit
+      average = (timed + untimed - 1) / (time[timed] - time[1])
+      # Time stamps are rounded, so gaps that are nearly equal count together. A rate below the average loses frames.
       for (gap in count) {
         frames = seconds = 0
-        for (other in count) if (near(other + 0, gap + 0, 0.15)) { frames += count[other]; seconds += count[other] * other }
-        if (frames > most) { most = frames; rate = frames / seconds }
+        for (other in count) {
+          if (near(other + 0, gap + 0, 0.15)) { frames += count[other]; seconds += count[other] * other }
+        }
+        if (frames > most && frames / seconds > average * 0.85) { most = frames; rate = frames / seconds }
       }
       split(stated, terms, "/")
-      if (most < 2 || near(rate * terms[2], terms[1], 0.15)) exit
-      whole = int(rate + 0.5)
-      if (near(rate, whole / 1.001, 0.0002)) print whole "000/1001"
-      else printf "%.3g\n", near(rate, whole, 0.01) ? whole : rate
+      if (most < 2 || near(rate * terms[2], terms[1], 0.15)) {
+        rate = terms[2] ? terms[1] / terms[2] : 0
+      } else {
+        whole = int(rate + 0.5)
+        if (near(rate, whole / 1.001, 0.0002)) printf "%d000/1001", whole
+        else printf "%.3g", near(rate, whole, 0.01) ? whole : rate
+      }
+      print "," (average < rate * 0.95 ? "uneven" : "")
     }'
 }
 
+# decode OPTION...: the input's frames as Y4M. For subshells only: it takes their place, so that a job can be killed.
+decode() {
+  exec "${ffmpeg[@]}" "${ffmpeg_input[@]}" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" -pix_fmt $pixel_format \
+    -strict unofficial "$@" -f yuv4mpegpipe -
+}
+
 choose_filters() {
-  local rate
+  local rate uneven
   ! host_reads_input || return 0
-  if [[ ${video[field_order]-} == [tb][tb] || ${video[interlaced_frame]-} == 1 ]]; then
-    say "$in is interlaced; it is deinterlaced first"
-    filters+=(bwdif=mode=send_frame)
-  fi
-  if rate=$(usual_rate) && [[ -n $rate ]]; then
+  IFS=, read -r rate uneven < <(usual_rate) || true
+  if [[ -n $rate ]]; then
     say "the frame rate of $in varies; it is read at $rate frames/s, which most of its frames have"
     filters+=("fps=$rate")
+  fi
+  [[ -z $uneven ]] || say "slower stretches of $in are filled up with repeats; they stay as uneven as they are"
+  if [[ ${video[field_order]-} == [tb][tb] || ${video[interlaced_frame]-} == 1 ]]; then
+    filters+=(bwdif=mode=send_field)
+    rate=$(decode -frames:v 1 2>/dev/null | sed -nE '1 { s/.* F([0-9]+):([0-9]+) .*/\1\/\2/; s/\/1$//p }') || true
+    say "$in is interlaced; it is deinterlaced first, and read at $rate frames/s, one for each field"
   fi
 }
 
@@ -79,7 +113,7 @@ trial() { echo "$scratch/trial.${out##*.}"; }
 
 # output_takes OPTION...: whether ffmpeg writes this kind of file with these options, tried on a blank picture.
 output_takes() {
-  "${ffmpeg[@]}" -f lavfi -i "color=size=176x144:duration=0.04,format=$pixel_format" "$@" -map 0:v -t 0.1 \
+  "${ffmpeg[@]}" -f lavfi -i "color=size=176x144:duration=0.04,format=$pixel_format" "$@" -t 0.1 \
     "file:$(trial)" 2>/dev/null
 }
 
@@ -96,55 +130,147 @@ choose_depth() {
   fi
 }
 
-codecs_of() { probe -select_streams "$1" -show_entries stream=codec_name "file:$2"; }
+is_rgb() { [[ $1 =~ rgb|bgr|gbr|pal8 ]]; }
 
-# keep_streams KIND: as they are if the output can hold that, else converted, else not at all.
-keep_streams() {
-  local codecs codec options tries=(copy '')  # '' is the output's usual codec
-  codecs=$(codecs_of "$1" "$in")
-  [[ -n $codecs ]] || return 0
-  [[ $1 != s ]] || tries+=(mov_text)  # mp4 has no usual one for subtitles
-  [[ $codecs != *vorbis* || ${out,,} =~ \.(mkv|webm|og[gv])$ ]] || tries=('')  # elsewhere few players take it
-  for codec in "${tries[@]}"; do
-    options=(-map "1:$1" ${codec:+"-c:$1" "$codec"})
+# usual_matrix WIDTH HEIGHT: what players take for the matrix of colours that do not name it.
+usual_matrix() { (($1 > 1024 || $2 > 576)) && echo bt709 || echo smpte170m; }
+
+choose_colours() {
+  local usual
+  [[ -n ${video[pix_fmt]-} ]] || return 0
+  usual=$(usual_matrix "${video[width]}" "${video[height]}")
+  matrix=${video[color_space]#unknown}
+  if is_rgb "${video[pix_fmt]}"; then
+    matrix=$usual
+    filters+=("scale=out_color_matrix=$matrix")
+  elif $scaling; then
+    matrix=${matrix:-$usual}
+  fi
+}
+
+# inventory FILE: a line "INDEX CODEC NAME" for each stream, such as "2 aac sound 2", and "- - title", "- - chapters".
+inventory() {
+  local stream=stream=index,codec_name,codec_type,codec_tag_string:stream_disposition=attached_pic
+  probe -of compact=nokey=1 -show_entries "$stream:chapter=start:format_tags=title" "file:$1" | awk -F'|' '
+      BEGIN { word["audio"] = "sound"; word["subtitle"] = "subtitles" }
+      $1 == "stream" && $6 ~ /^[01]$/ && !($4 == "data" && $5 == "text") {  # mp4 keeps its chapters in such data
+        name = $6 == 1 ? "cover art" : $4 in word ? word[$4] : $4
+        print $2, $3, name (count[name]++ ? " " count[name] : "")
+      }
+      $1 == "chapter" && !chapters++ { print "- - chapters" }
+      $1 == "format" && $2 != "" { print "- - title" }'
+}
+
+names_in() { inventory "$1" | cut -d' ' -f3-; }
+
+# keep_stream INDEX CODEC NAME: as it is if the output can hold that, else converted, else not at all.
+keep_stream() {
+  local kind=${3% [0-9]*} name try options tries=('-c:N copy' '')  # '' is the output's usual codec
+  case $kind in
+    sound) tries+=('-filter:N aformat=channel_layouts=mono|stereo|3.0|quad|5.0|5.1|6.1|7.1') ;;  # films have 5.1(side)
+    subtitles) tries+=('-c:N mov_text') ;;  # mp4 has no usual one
+    attachment) ;;
+    *) return 0 ;;
+  esac
+  [[ $2 != vorbis || ${out,,} =~ \.(mkv|webm|og[gv])$ ]] || tries=('')  # elsewhere few players take it
+  name=$kind
+  ((count[$kind] == 0)) || name+=" $((count[$kind] + 1))"
+  for try in "${tries[@]}"; do
+    options=(-map "1:$1" ${try/N/$streams})
     # Some kinds of file take any stream, as mere data.
-    if output_takes -i "file:$in" "${options[@]}" && [[ -n $(codecs_of "$1" "$(trial)") ]]; then
+    if output_takes "${encoder_options[@]}" "${options[@]}" && grep -qxF "$name" <<<"$(names_in "$(trial)")"; then
       encoder_options+=("${options[@]}")
+      kept[$3]=$name
+      ((++count[$kind], ++streams))
       return
     fi
   done
 }
 
+# Most codecs take even sizes only. `pad` would leave the new edge black, and the old one with it, since both share
+# their colour. So where the size can be odd, if only once it is enlarged, the luma alone has its edge repeated.
+make_size_even() {
+  if ((${video[width]:-0} % 4 == 0 && ${video[height]:-0} % 4 == 0)); then  # a pipe's size is not known
+    echo 'pad=ceil(iw/2)*2:ceil(ih/2)*2'
+  else
+    echo "format=$pixel_format,extractplanes=y+u+v[y][u][v]
+      ;[y]pad=iw+1:ih+1,fillborders=right=1:bottom=1:mode=smear,crop=trunc(iw/2)*2:trunc(ih/2)*2[y]
+      ;[y][u][v]mergeplanes=0x001020:$pixel_format"
+  fi
+}
+
 choose_encoder_options() {
-  local kind tag value
+  local index codec name picture streams=1  # those of the output so far
+  local -A count=([sound]=0 [subtitles]=0 [attachment]=0)
   if ! is_y4m "$in"; then
     encoder_options=("${ffmpeg_input[@]}" -map 0:v -map_metadata 1)
-    for kind in a s t; do keep_streams $kind; done
-    # Y4M does not carry the meaning of the colours: hand it over from the input.
-    for tag in color_space:colorspace color_primaries:color_primaries color_transfer:color_trc; do
-      value=${video[${tag%:*}]-}
-      case $value in bt709 | smpte170m | bt2020* | smpte2084 | arib-std-b67) encoder_options+=("-${tag#*:}" "$value") ;; esac
-    done
+    while read -r index codec name; do keep_stream "$index" "$codec" "$name"; done < <(inventory "$in")
   fi
-  encoder_options+=(-vf 'pad=ceil(iw/2)*2:ceil(ih/2)*2')  # most codecs take even sizes only
+  picture=$(make_size_even)
+  if [[ -n ${video[pix_fmt]-} ]]; then  # Y4M does not carry the meaning of the colours: hand it over from the input
+    picture+=,setparams=colorspace=${matrix:-unknown}
+    picture+=:color_primaries=${video[color_primaries]}:color_trc=${video[color_transfer]}
+  fi
+  encoder_options+=(-vf "${picture//reserved/unknown}")
   case ${out,,} in
     *.avi | *.flv | *.m2ts | *.mpeg | *.mpg | *.mts | *.ts | *.wmv) encoder_options+=(-q:v 2) ;;  # the older codecs
     *) encoder_options+=(-crf 18) ;;
   esac
 }
 
-# What a file holds besides its video, a word on each line.
-inventory() {
-  probe -show_entries stream=codec_type:format_tags=title:chapter=start "file:$1" | sed -n '
-    s/^codec_type=audio$/sound/p; s/^codec_type=subtitle$/subtitles/p; s/^codec_type=attachment$/attachments/p
-    s/^TAG:title=.*/title/Ip; s/^start=.*/chapters/p' | sort -u
+# ---- What came out otherwise than it went in, or was planned ----
+
+# timing FILE PACKETS: its video's frames a second, and the seconds from the file's start to the last of them.
+timing() {
+  [[ -f $2 ]] || return 0  # nobody has looked at a clip that the host program reads by itself
+  time_stamps "$2" | LC_ALL=C awk -v start="$(probe -of csv=p=0 -show_entries format=start_time "file:$1")" '
+    $1 != "N/A" { if (!frames++) first = $1; last = $1 }
+    END { if (last > first) print (frames - 1) / (last - first), last - start }'
+}
+
+say_what_times_differ() {
+  local difference
+  ! is_y4m "$out" || return 0
+  packets_of "$out" >"$scratch/written" 2>/dev/null || true
+  while read -r difference; do say "$out $difference"; done < <(
+    LC_ALL=C awk -v read="$(timing "$in" "$scratch/packets")" -v written="$(timing "$out" "$scratch/written")" \
+      -v frame_time="$(sed -n 's/^#tb 0: //p' "$scratch/plan")" 'BEGIN {
+        split(read, before)
+        split(frame_time, terms, "/")
+        rate = terms[2] / terms[1]
+        if (split(written, after) == 0) exit
+        if (after[1] < rate * 0.97 || after[1] > rate * 1.03)
+          printf "has %.4g frames/s instead of %.4g\n", after[1], rate
+        if (2 in before && (after[2] < before[2] - 0.5 || after[2] > before[2] + 0.5))
+          printf "lasts %.1f s instead of %.1f\n", after[2], before[2]
+      }'
+  )
+}
+
+say_what_colours_differ() {
+  local width height format written
+  IFS=, read -r width height format written < <(
+    probe -of csv=p=0 -select_streams V:0 -show_entries stream=width,height,pix_fmt,color_space "file:$out") || true
+  if [[ -n $matrix && $written == unknown && ${matrix/bt470bg/smpte170m} != "$(usual_matrix "$width" "$height")" ]] &&
+    ! is_rgb "$format"; then
+    say "$out cannot tell players that its colours are of the kind $matrix; they may look slightly off"
+  fi
 }
 
 say_what_is_left_out() {
-  local missing
+  local name names= lost= other=
   ! is_y4m "$in" || return 0
-  missing=$(comm -23 <(inventory "$in") <([[ ! -f $out ]] || inventory "$out"))
-  [[ -z $missing ]] || say "left out, as $out cannot hold them: ${missing//$'\n'/, }"
+  [[ ! -f $out ]] || names=$(names_in "$out") || true
+  while read -r name; do
+    ! grep -qxF "${kept[$name]-not kept}" <<<"$names" || continue
+    case $name in
+      video) ;;  # ffprobe does not know all that ffmpeg writes
+      video* | 'cover art'* | data*) other+=", $name" ;;
+      *) lost+=", $name" ;;
+    esac
+  done < <(names_in "$in")
+  [[ -z $lost ]] || say "left out, as $out cannot hold them: ${lost:2}"
+  [[ -z $other ]] || say "left out, as only one video is converted, with its sound and subtitles: ${other:2}"
 }
 
 # ---- Whole or not at all ----
@@ -213,14 +339,15 @@ run_programs() {
     host_in=- decoded=$scratch/decoded
     mkfifo "$decoded"
     filters+=(setfield=prog)
-    "${ffmpeg[@]}" "${ffmpeg_input[@]}" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" -pix_fmt $pixel_format \
-      -strict unofficial -f yuv4mpegpipe - >"$decoded" 2>"$scratch/decoder.log" &
+    decode >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)
   fi
   if ! is_y4m "$out"; then
     converted=$scratch/converted
     mkfifo "$converted"
-    "${ffmpeg[@]}" -f yuv4mpegpipe -i - "${encoder_options[@]}" "file:$part" <"$converted" 2>"$scratch/encoder.log" &
+    # The second output describes the first frame that comes in.
+    "${ffmpeg[@]}" -f yuv4mpegpipe -i - "${encoder_options[@]}" "file:$part" \
+      -map 0:v -c copy -frames:v 1 -f framecrc "$scratch/plan" <"$converted" 2>"$scratch/encoder.log" &
     encoder=$! ffmpeg_jobs+=($!)
   fi
   "$programs/zod_host" "${host_options[@]}" "$host_in" - <"$decoded" >"$converted" &
@@ -253,8 +380,13 @@ convert_video() {
   examine_input
   choose_filters
   choose_depth
+  choose_colours
   is_y4m "$out" || choose_encoder_options
   run_programs
   finish_output
+  if [[ -f $out ]]; then
+    say_what_times_differ
+    say_what_colours_differ
+  fi
   say_what_is_left_out
 }

@@ -16,12 +16,20 @@ sound='-map 1'
 extras='-map 1 -map 2 -metadata title=Holiday'
 hdr='-pix_fmt yuv420p10le -color_trc smpte2084'
 interlaced='-vf setfield=tff -flags +ildct'
+slowed='-vf select=lt(n\,16)+not(mod(n\,2)) -fps_mode vfr'
+odd='-vf lutyuv=y=210,crop=319:191:exact=1'
+pictures='-map 0 -map 0 -c:v:2 mjpeg -frames:v:2 1 -disposition:v:2 attached_pic'
 hurried="-vf settb=1/120,setpts=if(lt(N\,4)\,N\,4*N-9) -fps_mode vfr -enc_time_base 1/120 $sound"
 
 plain() { "$run" "$@"; }
 on_one_core() { taskset -c "$(taskset -cp $$ | grep -oE '[0-9]+$')" "$run" "$@"; }
 over_earlier() { echo earlier >"$2" && "$run" "$@"; }
 cut_in_half() { truncate -s $(($(stat -c %s "$1") / 2)) "$1" && over_earlier "$@"; }
+with_unknown_sound() { sed -i s/A_FLAC/A_NONE/ "$1" && "$run" "$@"; }
+with_its_darkest() {
+  "$run" "$@" && ffmpeg -nostdin -loglevel error -i "$2" -frames:v 1 \
+    -vf signalstats,metadata=print:key=lavfi.signalstats.YMIN:file=- -f null -
+}
 to_full_disk() { ln -s /dev/full "$2" && "$run" "$@"; }
 # The picture is a pipe, which holds the conversion up half-way until somebody opens it. Nobody opens the second.
 interrupted() {
@@ -46,11 +54,22 @@ transport     | a.ts  | $sound      | on_one_core  | b.mp4    | 0 | interpolated
 ten_bits      | a.mp4 | $hdr        | plain        | b.mp4    | 0 | 29 interpolated | pix_fmt=yuv420p10le color_transfer=smpte2084
 ten_bits_cut  | a.mp4 | $hdr        | plain        | b.avi    | 0 | cut to 8 | pix_fmt=yuv420p
 variable_rate | a.mp4 | $hurried    | plain        | b.mp4    | 0 | read at 30 frames/s | r_frame_rate=60/1 nb_frames=53
-interlaced    | a.mp4 | $interlaced | plain        | b.mp4    | 0 | deinterlaced | field_order=progressive nb_frames=59
+slower_parts  | a.mp4 | $slowed     | plain        | b.mp4    | 0 | stay as uneven as they are | r_frame_rate=60/1
+b_frames      | a.avi | -c:v mpeg4 -bf 1 | plain   | b.mp4    | 0 | 31 frames in | r_frame_rate=60/1
+interlaced    | a.mp4 | $interlaced | plain        | b.mp4    | 0 | read at 60 frames/s | field_order=progressive nb_frames=119
 interlaced_y4m| a.y4m | $interlaced | plain        | b.y4m    | 0 | deinterlaced | field_order=progressive
 other_colours | a.y4m | -pix_fmt yuv444p | plain   | b.y4m    | 0 | 29 interpolated | pix_fmt=yuv420p
-enlarged      | a.mp4 | $hdr        | plain        | b.mp4 --scale 1.5 | 0 | cut to 8, as --scale | width=480 nb_frames=30
+enlarged      | a.mp4 | $hdr        | plain        | b.mp4 --scale 1.5 | 0 | cut to 8, as --scale | width=480 nb_frames=30 color_space=smpte170m
+camera_colours| a.avi | -c:v mjpeg  | plain        | b.mp4    | 0 | 29 interpolated | color_space=bt470bg
+rgb           | a.mov | -c:v qtrle  | plain        | b.mp4    | 0 | 29 interpolated | color_space=smpte170m
+odd_size      | a.y4m | $odd        | with_its_darkest | b.mp4 | 0 | YMIN=2 | width=320 height=192
+gif           | a.mp4 |             | plain        | b.gif    | 0 | b.gif lasts | codec_name=gif
+fixed_rates   | a.mp4 |             | plain        | b.mpg 120 | 0 | b.mpg has 60 frames/s instead of 120 | r_frame_rate=60/1
 raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
+surround      | a.mkv | $sound -c:a ac3 -ac 6 | plain | b.webm | 0 | interpolated | codec_name=opus channel_layout=5.1
+two_sounds    | a.mkv | $sound $sound -c:a:0 aac -c:a:1 flac | plain | b.ts | 0 | interpolated | codec_name=aac codec_name=mp2
+unknown_sound | a.mkv | $sound $sound -c:a:1 flac | with_unknown_sound | b.mkv | 0 | cannot hold them: sound 2 | codec_name=vorbis
+pictures_lost | a.mp4 | $pictures   | plain        | b.mkv    | 0 | video 2, cover art | codec_name=h264
 extras        | a.mkv | $extras     | plain        | b.mkv    | 0 | interpolated | codec_type=subtitle TAG:title=Holiday
 extras_to_mp4 | a.mkv | $extras     | plain        | b.mp4    | 0 | interpolated | codec_name=aac codec_name=mov_text TAG:title=Holiday
 extras_lost   | a.mkv | $extras     | plain        | b.y4m    | 0 | cannot hold them: sound, subtitles, title | r_frame_rate=60/1
