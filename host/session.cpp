@@ -15,8 +15,8 @@ constexpr uint32_t kStrideAlign = 256;
 constexpr uint32_t kScanlineAlign = 32;
 
 // The engine tries the vectors on the frames itself and blends only where none fits, so most of the library's
-// fallback rules spoil what it had drawn well. kCuts disarms them. The price: a cut between two dark scenes is
-// drawn as a faint blend. The comments say what the presets cost.
+// fallback rules spoil what it had drawn well. kCuts disarms them. The price: a cut between two dark scenes, or
+// between wide bars, can be a blend. The comments say what the presets cost.
 constexpr struct {
   Fallbacks choice;
   const char* name;

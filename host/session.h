@@ -52,7 +52,7 @@ HostDynCtrls ControlsFor(double in_rate, double out_rate);
 
 // Where the library may blend or repeat frames instead of drawing them.
 enum class Fallbacks {
-  kCuts,  // at cuts and flashes only: the best pictures
+  kCuts,  // only at cuts, flashes and patches where nothing matches: the best pictures
   kAll,   // wherever the library's presets say
   kNone,
 };
