@@ -60,17 +60,19 @@ usual_rate() {
     function near(a, b, share) { return a > b * (1 - share) && a < b * (1 + share) }
     $1 == "N/A" { ++untimed; next }
     { time[++timed] = $1 }
-    # The gap over two frames, since films on DVDs are shown for two and three fields in turn.
-    timed > 2 && $1 > time[timed - 2] { ++count[($1 - time[timed - 2]) / 2] }
+    # Gaps over two frames, since films on DVDs are shown for two and three fields in turn; counted by tenths of ms.
+    timed > 2 && $1 > time[timed - 2] {
+      gap = ($1 - time[timed - 2]) / 2
+      ++count[int(gap * 10000)]
+      sum[int(gap * 10000)] += gap
+    }
     END {
       if (timed < 3 || time[timed] <= time[1]) exit
       average = (timed + untimed - 1) / (time[timed] - time[1])
       # Time stamps are rounded, so gaps that are nearly equal count together. A rate below the average loses frames.
       for (gap in count) {
         frames = seconds = 0
-        for (other in count) {
-          if (near(other + 0, gap + 0, 0.15)) { frames += count[other]; seconds += count[other] * other }
-        }
+        for (other in count) if (near(other + 0, gap + 0, 0.15)) { frames += count[other]; seconds += sum[other] }
         if (frames > most && frames / seconds > average * 0.85) { most = frames; rate = frames / seconds }
       }
       split(stated, terms, "/")
@@ -96,7 +98,8 @@ choose_filters() {
   ! host_reads_input || return 0
   IFS=, read -r rate uneven < <(usual_rate) || true
   if [[ -n $rate ]]; then
-    say "the frame rate of $in varies; it is read at $rate frames/s, which most of its frames have"
+    say "the frame rate of $in varies; it is read at $rate frames/s, which most of its frames have;" \
+      "others are repeated or left out"
     filters+=("fps=$rate")
   fi
   [[ -z $uneven ]] || say "slower stretches of $in are filled up with repeats; they stay as uneven as they are"
