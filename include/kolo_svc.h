@@ -78,7 +78,7 @@ enum HostUsecaseKey : int64_t {
   KOLO_KEY_FORCE_HALF_RES = 3,                // work out motion at half size, as for frames above 1920x1088
   KOLO_KEY_ADVANCE_OUT_FRAME_SEQ = 4,         // an interval's outputs end with the next input
   KOLO_KEY_MAX_NOM_INPUT_FRAME_RATE = 5,      // frames/s; 0: no bound
-  KOLO_KEY_FORCE_GME_DISABLE = 6,             // no motion stage: the optical flow's vectors stay uncorrected
+  KOLO_KEY_FORCE_GME_DISABLE = 6,             // no motion stage: refinement gets the optical flow's vectors as they are
   KOLO_KEY_MVR_NO_OVERLAP = 7,                // counts only with KOLO_KEY_FORCE_HALF_RES
   KOLO_KEY_EXT_MBI = 8,                       // the host brings motion metadata: HostMbiFormat
   KOLO_KEY_EXT_DOWNSCALE = 9,                 // the host brings half-size frames: a port
@@ -169,7 +169,7 @@ struct HostDynCtrls {
   uint16_t ext_ds_stride;  // of this call's half-size frames; both 0 if the use case fixed them
   uint16_t ext_ds_scanlines;
   // Super resolution; super_res_ctrls_t says more. With `scaling_enable` 0 the four values below are not read: those of
-  // an earlier call hold, even of another use case, and at first the neutral ones.
+  // an earlier call hold, even of one that failed or of another use case, and at first the neutral ones.
   uint8_t scaling_enable;
   uint8_t reserved3[3];
   double residual_gain;        // neutral: 1

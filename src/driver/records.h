@@ -54,7 +54,7 @@ struct zod_driver_usecase_params_t {
   uint32_t algo_threads_override_en;  // the next two apply
   uint32_t algo_num_threads;          // 0: the default
   uint32_t algo_usecase_flag;         // the algorithm runs its reference form
-  uint32_t force_gme_disable;         // no motion stage: the incoming vectors stay uncorrected
+  uint32_t force_gme_disable;         // no motion stage: refinement gets the incoming vectors as they are
   uint32_t camera_2x_into_1x_mv;      // keeps MVR out
   uint32_t mv_dir;                    // kMvDirectionBoth, kMvDirectionForward or kMvDirectionBackward
   uint32_t low_res_mbi_disable;       // no low-resolution metadata from any source
