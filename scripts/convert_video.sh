@@ -19,17 +19,17 @@ probe() { ffprobe -loglevel quiet -of default=noprint_wrappers=1 "$@"; }
 
 # ---- The input ----
 
-# packets_of FILE: the packets of its video, a line for each: time shown, time decoded, size, position.
+# packets_of FILE: a line "TIME,SIZE,POSITION" for each packet of its video. It is the time of decoding: AVIs with
+# B-frames do not say when a frame is shown, and the distances are the same.
 packets_of() {
-  ffprobe -loglevel error -select_streams V:0 -show_entries packet=pts_time,dts_time,size,pos \
-    -of csv=print_section=0 "file:$1"
+  ffprobe -loglevel error -select_streams V:0 -show_entries packet=dts_time,size,pos -of csv=print_section=0 "file:$1"
 }
 
 # ffmpeg would take what there is for the whole. Leaves the video's packets in $scratch/packets.
 is_cut_off() {
   packets_of "$in" >"$scratch/packets" 2>"$scratch/probe.log" || true
   if is_y4m "$in"; then
-    awk -F, -v bytes="$(stat -Lc %s "$in")" '{ end = $3 + $4 } END { exit end == bytes }' "$scratch/packets"
+    awk -F, -v bytes="$(stat -Lc %s "$in")" '{ end = $2 + $3 } END { exit end == bytes }' "$scratch/packets"
   else
     grep -qE 'partial file|ended prematurely|moov atom not found' "$scratch/probe.log"
   fi
@@ -46,33 +46,28 @@ examine_input() {
   [[ -n ${video[width]-} ]] || give_up "ffmpeg finds no video in $in"
 }
 
-# time_stamps PACKETS: when their frames are shown, in order, or N/A. Where some lack that time, as in an AVI with
-# B-frames, it is when they are decoded: the distances are the same.
-time_stamps() {
-  awk -F, 'NF > 1 { shown[++n] = $1; decoded[n] = $2; partly = partly || $1 == "N/A" }
-    END { for (i = 1; i <= n; ++i) print partly ? decoded[i] : shown[i] }' "$1" | LC_ALL=C sort -g
-}
-
 # ffmpeg would decode at the stream's highest rate and fill it up with repeats, between which nothing moves.
 # Prints "RATE,UNEVEN": the rate that most frames have, if it is clearly another one; whether many repeats remain.
 usual_rate() {
-  time_stamps "$scratch/packets" | LC_ALL=C awk -v stated="${video[r_frame_rate]}" '
+  LC_ALL=C awk -F, -v stated="${video[r_frame_rate]}" '
     function near(a, b, share) { return a > b * (1 - share) && a < b * (1 + share) }
-    $1 == "N/A" { ++untimed; next }
-    { time[++timed] = $1 }
-    # Gaps over two frames, since films on DVDs are shown for two and three fields in turn; counted by tenths of ms.
-    timed > 2 && $1 > time[timed - 2] {
-      gap = ($1 - time[timed - 2]) / 2
-      ++count[int(gap * 10000)]
-      sum[int(gap * 10000)] += gap
+    NF > 1 { ++packets }
+    /^-?[0-9]/ {
+      # A recording may set its clock anew, and nothing moves in a picture that stands for long.
+      if (timed && $1 > last && $1 < last + 10) span += $1 - last
+      # Gaps over two frames, since films on DVDs are shown for two and three fields in turn; counted by tenths of ms.
+      gap = ($1 - before_last) / 2
+      if (++timed > 2 && gap > 0) { ++count[int(gap * 10000)]; sum[int(gap * 10000)] += gap }
+      before_last = last
+      last = $1
     }
     END {
-      if (timed < 3 || time[timed] <= time[1]) exit
-      average = (timed + untimed - 1) / (time[timed] - time[1])
+      if (timed < 3 || span == 0) exit
+      average = (packets - 1) / span
       # Time stamps are rounded, so gaps that are nearly equal count together. A rate below the average loses frames.
       for (gap in count) {
         frames = seconds = 0
-        for (other in count) if (near(other + 0, gap + 0, 0.15)) { frames += count[other]; seconds += sum[other] }
+        for (other in count) if (near(other + 0, gap + 0, 0.09)) { frames += count[other]; seconds += sum[other] }
         if (frames > most && frames / seconds > average * 0.85) { most = frames; rate = frames / seconds }
       }
       split(stated, terms, "/")
@@ -84,7 +79,17 @@ usual_rate() {
         else printf "%.3g", near(rate, whole, 0.01) ? whole : rate
       }
       print "," (average < rate * 0.95 ? "uneven" : "")
-    }'
+    }' "$scratch/packets"
+}
+
+# Whether the fields of a frame show two moments. Many films are marked as interlaced too: there, much more changes from
+# frame to frame than between the fields of one. Looks at the middle.
+fields_differ() {
+  local middle change=lavfi.signalstats.YDIF
+  middle=$(probe -of csv=p=0 -show_entries format=duration "file:$in" | awk '{ print $1 / 2 }')
+  "${ffmpeg[@]}" -ss "$middle" -i "file:$in" -map 0:V:0 -frames:v 200 \
+    -vf "bwdif=mode=send_field,signalstats,metadata=print:key=$change:file=-" -f null - 2>/dev/null |
+    awk -F= '/YDIF/ && ++fields > 1 { sum[fields % 2] += $2 } END { exit sum[0] < sum[1] * 0.8 }'
 }
 
 # decode OPTION...: the input's frames as Y4M. For subshells only: it takes their place, so that a job can be killed.
@@ -104,9 +109,14 @@ choose_filters() {
   fi
   [[ -z $uneven ]] || say "slower stretches of $in are filled up with repeats; they stay as uneven as they are"
   if [[ ${video[field_order]-} == [tb][tb] || ${video[interlaced_frame]-} == 1 ]]; then
-    filters+=(bwdif=mode=send_field)
-    rate=$(decode -frames:v 1 2>/dev/null | sed -nE '1 { s/.* F([0-9]+):([0-9]+) .*/\1\/\2/; s/\/1$//p }') || true
-    say "$in is interlaced; it is deinterlaced first, and read at $rate frames/s, one for each field"
+    if fields_differ; then
+      filters+=(bwdif=mode=send_field)
+      rate=$(decode -frames:v 1 2>/dev/null | sed -nE '1 { s/.* F([0-9]+):([0-9]+) .*/\1\/\2/; s/\/1$//; p }') || true
+      say "$in is interlaced; it is deinterlaced first, and read at $rate frames/s, one for each field"
+    else
+      filters+=(bwdif=mode=send_frame)
+      say "$in is interlaced; it is deinterlaced first"
+    fi
   fi
 }
 
@@ -168,23 +178,23 @@ names_in() { inventory "$1" | cut -d' ' -f3-; }
 
 # keep_stream INDEX CODEC NAME: as it is if the output can hold that, else converted, else not at all.
 keep_stream() {
-  local kind=${3% [0-9]*} name try options tries=('-c:N copy' '')  # '' is the output's usual codec
+  local kind=${3% [0-9]*} type name try options tries=('-c:N copy' '')  # '' is the output's usual codec
   case $kind in
-    sound) tries+=('-filter:N aformat=channel_layouts=mono|stereo|3.0|quad|5.0|5.1|6.1|7.1') ;;  # films have 5.1(side)
-    subtitles) tries+=('-c:N mov_text') ;;  # mp4 has no usual one
-    attachment) ;;
+    sound) type=a tries+=('-filter:N aformat=channel_layouts=mono|stereo|3.0|quad|5.0|5.1|6.1|7.1') ;;  # not 5.1(side)
+    subtitles) type=s tries+=('-c:N mov_text') ;;  # mp4 has no usual one
+    attachment) type=t ;;
     *) return 0 ;;
   esac
   [[ $2 != vorbis || ${out,,} =~ \.(mkv|webm|og[gv])$ ]] || tries=('')  # elsewhere few players take it
   name=$kind
   ((count[$kind] == 0)) || name+=" $((count[$kind] + 1))"
   for try in "${tries[@]}"; do
-    options=(-map "1:$1" ${try/N/$streams})
+    options="${chosen[$kind]} -map 1:$1 ${try/N/$type:${count[$kind]}}"
     # Some kinds of file take any stream, as mere data.
-    if output_takes "${encoder_options[@]}" "${options[@]}" && grep -qxF "$name" <<<"$(names_in "$(trial)")"; then
-      encoder_options+=("${options[@]}")
+    if output_takes "${ffmpeg_input[@]}" -map 0:v $options && grep -qxF "$name" <<<"$(names_in "$(trial)")"; then
+      chosen[$kind]=$options
       kept[$3]=$name
-      ((++count[$kind], ++streams))
+      ((++count[$kind]))
       return
     fi
   done
@@ -203,11 +213,12 @@ make_size_even() {
 }
 
 choose_encoder_options() {
-  local index codec name picture streams=1  # those of the output so far
-  local -A count=([sound]=0 [subtitles]=0 [attachment]=0)
+  local index codec name picture
+  local -A chosen=([sound]= [subtitles]= [attachment]=) count=([sound]=0 [subtitles]=0 [attachment]=0)
   if ! is_y4m "$in"; then
-    encoder_options=("${ffmpeg_input[@]}" -map 0:v -map_metadata 1)
     while read -r index codec name; do keep_stream "$index" "$codec" "$name"; done < <(inventory "$in")
+    encoder_options=("${ffmpeg_input[@]}" -map 0:v ${chosen[sound]} ${chosen[subtitles]} ${chosen[attachment]})
+    encoder_options+=(-map_metadata 1)
   fi
   picture=$(make_size_even)
   if [[ -n ${video[pix_fmt]-} ]]; then  # Y4M does not carry the meaning of the colours: hand it over from the input
@@ -223,29 +234,24 @@ choose_encoder_options() {
 
 # ---- What came out otherwise than it went in, or was planned ----
 
-# timing FILE PACKETS: its video's frames a second, and the seconds from the file's start to the last of them.
-timing() {
-  [[ -f $2 ]] || return 0  # nobody has looked at a clip that the host program reads by itself
-  time_stamps "$2" | LC_ALL=C awk -v start="$(probe -of csv=p=0 -show_entries format=start_time "file:$1")" '
-    $1 != "N/A" { if (!frames++) first = $1; last = $1 }
-    END { if (last > first) print (frames - 1) / (last - first), last - start }'
-}
-
+# Some kinds of file hold only certain rates.
 say_what_times_differ() {
   local difference
   ! is_y4m "$out" || return 0
-  packets_of "$out" >"$scratch/written" 2>/dev/null || true
   while read -r difference; do say "$out $difference"; done < <(
-    LC_ALL=C awk -v read="$(timing "$in" "$scratch/packets")" -v written="$(timing "$out" "$scratch/written")" \
-      -v frame_time="$(sed -n 's/^#tb 0: //p' "$scratch/plan")" 'BEGIN {
-        split(read, before)
+    packets_of "$out" 2>/dev/null | LC_ALL=C awk -F, -v frame_time="$(sed -n 's/^#tb 0: //p' "$scratch/plan")" \
+      -v microseconds="$(sed -n 's/^out_time_us=//p' "$scratch/read" 2>/dev/null | tail -n 1)" '
+      function differ(a, b, most) { return a > b + most || b > a + most }
+      /^-?[0-9]/ { if (!frames++) first = $1; last = $1 }
+      END {
+        if (last <= first) exit
         split(frame_time, terms, "/")
         rate = terms[2] / terms[1]
-        if (split(written, after) == 0) exit
-        if (after[1] < rate * 0.97 || after[1] > rate * 1.03)
-          printf "has %.4g frames/s instead of %.4g\n", after[1], rate
-        if (2 in before && (after[2] < before[2] - 0.5 || after[2] > before[2] + 0.5))
-          printf "lasts %.1f s instead of %.1f\n", after[2], before[2]
+        # Some kinds have a gap behind the first frame, or do not say when the first ones are decoded.
+        if (differ(frames - 1, (last - first) * rate, 2 + frames * 0.03))
+          printf "has %.4g frames/s instead of %.4g\n", (frames - 1) / (last - first), rate
+        if (microseconds && differ(last - first, microseconds / 1e6, 0.5 + 4 / rate))
+          printf "lasts %.1f s instead of %.1f\n", last - first, microseconds / 1e6
       }'
   )
 }
@@ -263,7 +269,11 @@ say_what_colours_differ() {
 say_what_is_left_out() {
   local name names= lost= other=
   ! is_y4m "$in" || return 0
-  [[ ! -f $out ]] || names=$(names_in "$out") || true
+  if [[ -f $out ]]; then
+    names=$(names_in "$out") || true
+  elif ! is_y4m "$out"; then
+    names=$(printf '%s\n' "${kept[@]}")  # a pipe cannot be read again
+  fi
   while read -r name; do
     ! grep -qxF "${kept[$name]-not kept}" <<<"$names" || continue
     case $name in
@@ -342,14 +352,14 @@ run_programs() {
     host_in=- decoded=$scratch/decoded
     mkfifo "$decoded"
     filters+=(setfield=prog)
-    decode >"$decoded" 2>"$scratch/decoder.log" &
+    decode -progress "$scratch/read" >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)
   fi
   if ! is_y4m "$out"; then
     converted=$scratch/converted
     mkfifo "$converted"
-    # The second output describes the first frame that comes in.
-    "${ffmpeg[@]}" -f yuv4mpegpipe -i - "${encoder_options[@]}" "file:$part" \
+    # Without a probe, 119.88 frames/s stay so and do not become 120. The second output describes the first frame.
+    "${ffmpeg[@]}" -f yuv4mpegpipe -fpsprobesize 0 -i - "${encoder_options[@]}" "file:$part" \
       -map 0:v -c copy -frames:v 1 -f framecrc "$scratch/plan" <"$converted" 2>"$scratch/encoder.log" &
     encoder=$! ffmpeg_jobs+=($!)
   fi

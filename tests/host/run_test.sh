@@ -16,6 +16,7 @@ sound='-map 1'
 extras='-map 1 -map 2 -metadata title=Holiday'
 hdr='-pix_fmt yuv420p10le -color_trc smpte2084'
 interlaced='-vf setfield=tff -flags +ildct'
+fields='-vf settb=1001/30000,setpts=N,tinterlace=interleave_top -r 15000/1001 -flags +ildct'
 slowed='-vf select=lt(n\,16)+not(mod(n\,2)) -fps_mode vfr'
 odd='-vf lutyuv=y=210,crop=319:191:exact=1'
 pictures='-map 0 -map 0 -c:v:2 mjpeg -frames:v:2 1 -disposition:v:2 attached_pic'
@@ -56,7 +57,8 @@ ten_bits_cut  | a.mp4 | $hdr        | plain        | b.avi    | 0 | cut to 8 | p
 variable_rate | a.mp4 | $hurried    | plain        | b.mp4    | 0 | read at 30 frames/s | r_frame_rate=60/1 nb_frames=53
 slower_parts  | a.mp4 | $slowed     | plain        | b.mp4    | 0 | stay as uneven as they are | r_frame_rate=60/1
 b_frames      | a.avi | -c:v mpeg4 -bf 1 | plain   | b.mp4    | 0 | 31 frames in | r_frame_rate=60/1
-interlaced    | a.mp4 | $interlaced | plain        | b.mp4    | 0 | read at 60 frames/s | field_order=progressive nb_frames=119
+film_in_fields| a.mp4 | $interlaced | plain        | b.mp4    | 0 | deinterlaced | field_order=progressive nb_frames=59
+fields        | a.mp4 | $fields     | plain        | b.mp4    | 0 | read at 30000/1001 frames/s | field_order=progressive nb_frames=59
 interlaced_y4m| a.y4m | $interlaced | plain        | b.y4m    | 0 | deinterlaced | field_order=progressive
 other_colours | a.y4m | -pix_fmt yuv444p | plain   | b.y4m    | 0 | 29 interpolated | pix_fmt=yuv420p
 enlarged      | a.mp4 | $hdr        | plain        | b.mp4 --scale 1.5 | 0 | cut to 8, as --scale | width=480 nb_frames=30 color_space=smpte170m
