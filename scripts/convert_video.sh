@@ -214,6 +214,7 @@ make_size_even() {
 
 choose_encoder_options() {
   local index codec name picture
+  # For each kind of stream its options so far, and how many the output has.
   local -A chosen=([sound]= [subtitles]= [attachment]=) count=([sound]=0 [subtitles]=0 [attachment]=0)
   if ! is_y4m "$in"; then
     while read -r index codec name; do keep_stream "$index" "$codec" "$name"; done < <(inventory "$in")

@@ -31,6 +31,11 @@ with_its_darkest() {
   "$run" "$@" && ffmpeg -nostdin -loglevel error -i "$2" -frames:v 1 \
     -vf signalstats,metadata=print:key=lavfi.signalstats.YMIN:file=- -f null -
 }
+# Is refused, and then does what the message says.
+by_the_advice() {
+  [[ $("$run" "$@" 2>&1) =~ (--rate [0-9]+)' alone'.*(--scale [0-9]+)' alone' ]] &&
+    "$run" ${BASH_REMATCH[1]} "$1" first.mkv && "$run" ${BASH_REMATCH[2]} first.mkv "$2" && rm first.mkv
+}
 to_full_disk() { ln -s /dev/full "$2" && "$run" "$@"; }
 # The picture is a pipe, which holds the conversion up half-way until somebody opens it. Nobody opens the second.
 interrupted() {
@@ -62,6 +67,7 @@ fields        | a.mp4 | $fields     | plain        | b.mp4    | 0 | read at 3000
 interlaced_y4m| a.y4m | $interlaced | plain        | b.y4m    | 0 | deinterlaced | field_order=progressive
 other_colours | a.y4m | -pix_fmt yuv444p | plain   | b.y4m    | 0 | 29 interpolated | pix_fmt=yuv420p
 enlarged      | a.mp4 | $hdr        | plain        | b.mp4 --scale 1.5 | 0 | cut to 8, as --scale | width=480 nb_frames=30 color_space=smpte170m
+enlarged_twice| a.mp4 | -s 1920x1080 -t 0.1 | by_the_advice | b.mp4 60 --scale 2 | 0 | 5 out | width=3840 r_frame_rate=60/1
 camera_colours| a.avi | -c:v mjpeg  | plain        | b.mp4    | 0 | 29 interpolated | color_space=bt470bg
 rgb           | a.mov | -c:v qtrle  | plain        | b.mp4    | 0 | 29 interpolated | color_space=smpte170m
 odd_size      | a.y4m | $odd        | with_its_darkest | b.mp4 | 0 | YMIN=2 | width=320 height=192
