@@ -57,7 +57,7 @@ struct zod_algo_top_in_params_t {
   McConfigParams mc_config_params;
   uint32_t copy_left;      // draw the output even when it equals the previous frame
   uint32_t copy_right;     // the same for the next frame
-  uint32_t interp_bypass;  // declare the output equal to the previous frame; only upscale
+  uint32_t interp_bypass;  // declare the output equal to the previous frame, unless its phase is 256; only upscale
   const zod_algo_img_t* frame_prev;
   const zod_algo_img_t* frame_next;
   image_t* frame_prev_full_res;  // the inputs of super resolution, or null

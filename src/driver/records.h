@@ -72,7 +72,7 @@ struct zod_dynamic_ctrls_t {
   double snap_thresh_ratio;    // an output this many output periods before an input becomes it
   uint32_t input_copy_bypass;  // leave out the output that coincides with the previous input
   uint32_t interp_bypass;      // every output is a copy
-  uint32_t bypass_motion_en;   // with `interp_bypass`: do not decode or downscale the input either
+  uint32_t bypass_motion_en;   // with `interp_bypass` and FINT: do not decode or downscale the input either
   uint32_t left_frame_copy;    // produce outputs that equal the previous input
   uint32_t right_frame_copy;   // produce outputs that equal the next input
   double frame_rate_hint;      // current input frames/s; 0: the stream's last one, at first that of the use case

@@ -1,4 +1,5 @@
 // What a host may rely on whichever pipeline it has, and what differs with the parallel one.
+#include <algorithm>
 #include <cmath>
 
 #include "service_test.h"
@@ -95,6 +96,49 @@ TEST_P(EitherPipeline, AFailureInAnyLaterCallStillLetsTheStreamEndWithItsLastFra
     EXPECT_EQ(clip.outputs.size(), end_failed ? 9u : 7u);
     // The sequential pipeline loses the input of a call that fails.
     EXPECT_TRUE(clip.outputs.back() == pictures[!parallel && good_calls == 3 ? 3 : 4]);
+  }
+}
+
+TEST_P(EitherPipeline, AnIntervalEndsWithTheNextInputWhetherItIsDrawnOrNot) {
+  const struct {
+    const char* name;
+    int width, height;
+    double in_rate;
+    int64_t initial_repeats;
+    uint32_t bypassed_calls;                // a bit for each
+    const char *in_sequence, *in_parallel;  // for each output the input that it equals; - if it is drawn
+  } cases[] = {
+      {"every call", kWidth, kHeight, 30, 0, ~0u, "01122334", "01122334"},
+      {"one call", kWidth, kHeight, 30, 0, 0b10, "-112-3-4", "-1-2-334"},
+      {"initial repeats", kWidth, kHeight, 30, -1, 0, "01-2-3-4", "011223-4"},
+      {"more pixels than the vote table has", 1920, 1088, 30, 0, 0, "01122334", "01122334"},
+      {"outputs that snap to the next input", kWidth, kHeight, 25, 0, ~0u, "001122333", "001122333"},
+  };
+  session.AddParam(KOLO_KEY_ADVANCE_OUT_FRAME_SEQ, 1);
+  ASSERT_EQ(session.Start(), KOLO_OK) << log.Text();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::vector<Picture> inputs;
+    for (int time = 0; time < 5; ++time) inputs.push_back(test::Draw(scene, time, c.width, c.height));
+    const HostPortDesc case_port = host::Nv12Port(c.width, c.height);
+    session.AddParam(KOLO_KEY_MAX_INITIAL_FRAME_REPEATS, c.initial_repeats);
+    session.controls = host::ControlsFor(c.in_rate, 60);
+    ASSERT_EQ(session.Open(case_port), KOLO_OK) << log.Text();
+
+    MemoryClip clip(case_port, inputs);
+    uint32_t bypassed = c.bypassed_calls;
+    do {
+      session.controls.level = bypassed & 1 ? KOLO_LEVEL_BYPASS : KOLO_LEVEL_HIGH;
+      bypassed >>= 1;
+      ASSERT_EQ(session.Step(clip), KOLO_OK) << log.Text();
+    } while (session.stream_running());
+
+    std::string shown;
+    for (const Picture& output : clip.outputs) {
+      const auto input = std::find(inputs.begin(), inputs.end(), output);
+      shown += input != inputs.end() ? static_cast<char>('0' + (input - inputs.begin())) : '-';
+    }
+    EXPECT_EQ(shown, parallel ? c.in_parallel : c.in_sequence);
   }
 }
 

@@ -1,4 +1,5 @@
 // One call of the top: posting it, and the way through the modules on the processing thread.
+#include "algo/core/blk_info.h"
 #include "algo/top/algo_top_impl.h"
 #include "zox/os/log.h"
 
@@ -53,14 +54,16 @@ int32_t AlgoTopImpl::ProcessMain() {
 }
 
 int32_t AlgoTopImpl::RunModules() {
-  if (in_.interp_bypass) ReportLeftEquivalent();
+  // An output that is not drawn repeats the previous frame, unless its time is that of the next one.
+  const bool repeats_previous = in_.interp_bypass && in_.interp_pos != kPhaseNext;
+  if (repeats_previous) ReportLeftEquivalent();
   if (in_.interp_idx == 0) {
     // A bypassed pair has no use for vectors, but post-processing still upscales it.
     pair_status_ = in_.interp_bypass ? ZOX_OK : RunParsers();
     if (pair_status_ == ZOX_OK) pair_status_ = RunMvPostProc();
     if (pair_status_ != ZOX_OK) return pair_status_;
   }
-  if (in_.interp_bypass || in_.mc_config_params.num_interp_frames == 0) return ZOX_OK;
+  if (repeats_previous || in_.mc_config_params.num_interp_frames == 0) return ZOX_OK;
   return RunOutput();
 }
 

@@ -69,6 +69,18 @@ TEST_F(Stream, BypassRepeatsFramesAndLooksForNoMotion) {
   EXPECT_EQ(platform_calls("kovaOF_Async"), 0u);
 }
 
+TEST_F(Stream, BypassWithoutEnginesStillEndsAnIntervalWithTheNextInput) {
+  for (const image_fmt_t fmt : {IMAGE_FMT_NV12, IMAGE_FMT_NV12_BREL}) {
+    zod_driver_usecase_params_t usecase = Usecase(fmt, kWidth, kHeight);
+    usecase.advance_out_frame_seq = 1;
+    Rig software(usecase, kWithoutEngines);
+    software.dyn.interp_bypass = software.dyn.bypass_motion_en = 1;
+    ASSERT_EQ(software.Open(), ZOX_OK);
+    ASSERT_EQ(software.Convert(Frames(3)), ZOX_OK);
+    EXPECT_TRUE(software.Pictures() == (std::vector{clip[0], clip[1], clip[1], clip[2]})) << fmt;
+  }
+}
+
 TEST_F(Stream, TheReleaseMetadataTellsOfALeftOutCopyAndOfTheEndOfASet) {
   rig.dyn.input_copy_bypass = 1;
   ASSERT_EQ(rig.Feed(&clip[0]), ZOX_OK);
