@@ -207,6 +207,9 @@ class SharedHandle final : public BreldmaHandle {
 
   Status OpenDmaAppImpl(const UsecaseParams& worst, const UsecaseParams& requested, const BufDesc& scratch) {
     if (const Status status = CheckUsecaseParams(state_, worst, requested)) return status;
+    if (state_.users.empty()) {  // a session that would not close behind its last user may not suit this one
+      if (const Status status = UpdateDmaState(state_, worst, scratch)) return status;
+    }
     state_.users[this] = {};
     if (const Status status = UpdateDmaState(state_, worst, scratch)) {
       state_.users.erase(this);

@@ -169,6 +169,24 @@ TEST_F(BrelSession, SharedUsersMustStateTheSameWorstCase) {
   EXPECT_THAT(opens_.events.back(), FieldsAre(1, 1056, 1008));
 }
 
+TEST_F(BrelSession, ASessionThatWouldNotCloseIsNotLentToTheNextSharedUser) {
+  const UsecaseParams p010{{IMAGE_FMT_P010, IMAGE_FMT_P010_BREL}, 1920, 1088};
+  {
+    BrelUser user;
+    ASSERT_EQ(user.OpenShared(kSmallNv12), 0);
+    platform_fail("nDmaApp3_close", 0, 7);
+  }
+  EXPECT_EQ(platform_brel_sessions(), 1u);
+
+  BrelUser next(p010);
+  platform_fail("nDmaApp3_close", 0, 7);
+  EXPECT_EQ(next.OpenShared(p010), 1);
+  EXPECT_EQ(opens_.events.size(), 1u);
+  ASSERT_EQ(next.OpenShared(p010), 0);
+  EXPECT_THAT(opens_.events.back(), FieldsAre(4, 1920, 1088));
+  EXPECT_EQ(platform_brel_sessions(), 1u);
+}
+
 TEST_F(BrelSession, ASharedUsecaseMustFitTheWorstCasesLockedCache) {
   BrelUser user;
   platform_fail("nDmaApp3_RequiredLockedL2", 1, 1 << 20);
