@@ -3,6 +3,7 @@
 // its controls last: one that is refused changes nothing.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "service/controls.h"
 #include "service/service.h"
@@ -254,7 +255,7 @@ int ZodServiceContext::RunStep(Call& call, Cursor& cursor, zod_driver_out_releas
 
   const bool eos = req.num_in != 0 && cursor.input == frames.inputs.size();
   if (eos) {
-    ZOX_LOG(ZOX_LOG_HIGH, "%s: Eos detected\n", "ProcessImpl");
+    if (!std::exchange(cursor.at_end, true)) ZOX_LOG(ZOX_LOG_HIGH, "%s: Eos detected\n", "ProcessImpl");
     if (const int status = driver_.GetInOutReq(call.controls.dyn, 1, true, req)) {
       return ZOX_FAIL_AS("ProcessImpl", status, "%s: Unable to retrieve current inout_req after setting EOS\n");
     }

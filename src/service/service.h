@@ -81,6 +81,7 @@ struct ZodServiceContext {
     int input = 0;
     int mbi_set = 0;
     int output = 0;
+    bool at_end = false;  // of the stream
   };
 
   std::optional<ScratchPlan> PlanScratch(const char* reporter, zod::service::ParamList params) const;

@@ -167,6 +167,7 @@ TEST_F(Stream, StartsAnewAfterAResetOrWithASecondInput) {
 TEST_F(Stream, ThatHasNotBegunCannotEnd) {
   Open();
   ExpectRefusal(CallWith({}), "ProcessImpl: Internal error: Exceeded maximum allowed number of loop iterations\n");
+  EXPECT_EQ(log.Count("ProcessImpl: Eos detected\n"), 1u);
   EXPECT_EQ(Convert(2).size(), 3u);
 }
 
