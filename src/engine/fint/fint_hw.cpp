@@ -227,13 +227,13 @@ void CleanCaches(const GradInParams& in, const GradOutParams& out, const ProcOpt
   if (opts.clean_stats && in.stats_en) FlushCache(out.stats);
 }
 
-// The part of Process that lies between its state check and the start of the engine, in either mode.
+// The part of Process, under its name, that lies between its state check and the start of the engine, in either mode.
 template <class In, class Out>
 int32_t PrepareRun(uintptr_t handle, const In& in, const Out& out, const ProcOpts& opts) {
-  if (CheckProcParams(in, out)) return ZOX_FAIL(ZOX_FAILED, "%s: Invalid process parameters\n");
+  if (CheckProcParams(in, out)) return ZOX_FAIL_AS("Process", ZOX_FAILED, "%s: Invalid process parameters\n");
   CleanCaches(in, out, opts);
   if (const int32_t status = PrepareImplMain(handle, in, out)) {
-    return ZOX_FAIL(status, "%s: Failed to prepare Fint engine\n");
+    return ZOX_FAIL_AS("Process", status, "%s: Failed to prepare Fint engine\n");
   }
   return ZOX_OK;
 }

@@ -82,6 +82,7 @@ void ExpectRefusals(bool gradient, const Messages& ending, const std::vector<Ref
     CleanRecorder cleans;
     refusal.spoil(rig);
     EXPECT_EQ(gradient ? rig.ProcessGradient() : rig.Process(ProcMode::kAsync), 1);
+    EXPECT_EQ(log.Texts().back(), "Process: Invalid process parameters\n");
     EXPECT_EQ(TakeMessages(log), refusal.messages + ending + Messages{"Invalid process parameters"});
     EXPECT_THAT(cleans.ranges, testing::IsEmpty());
     EXPECT_EQ(platform_calls("nJorvfrcWrapper_Prepare"), 0u);
@@ -202,6 +203,7 @@ TEST(Fint, StartsNothingWhenTheBlockCannotBePrepared) {
     LogCapture log;
     refusal.spoil(rig);
     EXPECT_EQ(rig.Process(ProcMode::kAsync), 1);
+    EXPECT_EQ(log.Texts().back(), "Process: Failed to prepare Fint engine\n");
     EXPECT_EQ(TakeMessages(log), refusal.messages + Messages{"Failed to prepare Fint engine"});
     EXPECT_EQ(platform_calls("nJorvfrcWrapper_Update"), 0u);
     EXPECT_EQ(rig.ProcessGradient(), 0);
