@@ -7,7 +7,8 @@
 namespace driver_test {
 namespace {
 
-enum class Extra { kNone, kHalfRes, kHostMotion, kHostDownscale, kFullSearch, kScaling, kNewControls };
+// kForwardMotion comes from the host, at half size, and with new controls too.
+enum class Extra { kNone, kHalfRes, kHostMotion, kHostDownscale, kFullSearch, kScaling, kNewControls, kForwardMotion };
 
 struct Case {
   const char* name;
@@ -23,18 +24,21 @@ struct Case {
 const test::Scene kPan = test::Pan(-8, -4);
 
 zod_driver_usecase_params_t UsecaseOf(const Case& c) {
-  const bool half_res = c.extra == Extra::kHalfRes || c.extra == Extra::kHostDownscale || c.extra == Extra::kScaling;
+  const bool forward_motion = c.extra == Extra::kForwardMotion;
+  const bool half_res =
+      c.extra == Extra::kHalfRes || c.extra == Extra::kHostDownscale || c.extra == Extra::kScaling || forward_motion;
   zod_driver_usecase_params_t usecase = half_res ? Usecase(c.fmt, 532, 332) : Usecase(c.fmt, 266, 166);
   usecase.latency_mode = c.latency_mode;
   usecase.force_half_res = half_res;
   usecase.full_search_me_en = c.extra == Extra::kFullSearch;
-  if (c.extra == Extra::kHostMotion) {
+  if (c.extra == Extra::kHostMotion || forward_motion) {
     usecase.ext_mbi_en = 1;
+    usecase.mv_dir = forward_motion ? kMvDirectionForward : kMvDirectionBoth;
     usecase.mbi_desc = {ZOD_MBI_DRUSK3, 34, 21};
   }
   if (c.extra == Extra::kHostDownscale) {
     usecase.ext_ds_en = 1;
-    usecase.ext_ds_fmt = IMAGE_FMT_NV12;
+    usecase.ext_ds_fmt = c.fmt;
     usecase.ext_ds_width = 266;
     usecase.ext_ds_height = 166;
   }
@@ -59,18 +63,21 @@ zod_dynamic_ctrls_t NewControls(int input) {
 std::vector<Output> Convert(const Case& c, zod_pipeline_mode_t mode) {
   zod_driver_usecase_params_t usecase = UsecaseOf(c);
   usecase.pipeline_mode = mode;
-  const test::FakeNetworks networks({{2, 1, 384, 240}});
+  test::FakeNetworks networks({{2, 1, 384, 240}});
+  networks.network = [](const test::InputAt&, int, int, int) { return 160; };
   Rig rig(usecase, c.params);
   rig.dyn = c.dyn;
 
   const zod_mbi_desc_t grid = {ZOD_MBI_DRUSK3, 34, 21};
   const UniformMotion fwd(grid, -8, -4), bwd(grid, 8, 4);
-  const auto downscaled = MakeFrame(IMAGE_FMT_NV12, 266, 166);
+  const auto downscaled = MakeFrame(c.fmt, 266, 166);
   const test::Scene half_pan = [](double x, double y, double time) { return kPan(2 * x + 0.5, 2 * y + 0.5, time); };
   int time = 0;
   rig.complete_input = [&](InParams& in) {
-    if (c.extra == Extra::kNewControls) in.dyn_ctrls = rig.dyn = NewControls(time);
-    in.mbi = {fwd.get(), bwd.get()};
+    if (c.extra == Extra::kNewControls || c.extra == Extra::kForwardMotion) in.dyn_ctrls = rig.dyn = NewControls(time);
+    in.mc_config_params.scaling = {
+        .enable = 1, .residual_gain = 0.5, .residual_clip_lower = -1, .residual_clip_upper = 1};
+    if (!in.dyn_ctrls.interp_bypass) in.mbi = {fwd.get(), usecase.mv_dir == kMvDirectionForward ? nullptr : bwd.get()};
     if (usecase.ext_ds_en) Write(test::Draw(half_pan, time, 266, 166), *downscaled);
     in.ext_ds_frame = &downscaled->image;
     ++time;
@@ -108,8 +115,10 @@ const Case kCases[] = {
     {"HostMotion", kWithEngines, IMAGE_FMT_NV12, Extra::kHostMotion, 0, FixedRate(7), 4},
     {"HostMotionOneSlot", kWithEngines, IMAGE_FMT_NV12, Extra::kHostMotion, 1, FixedRate(1), 3},
     {"HostDownscale", kWithEngines, IMAGE_FMT_NV12, Extra::kHostDownscale, 0, FixedRate(1), 4},
+    {"HostDownscaleBrel", kWithEngines, IMAGE_FMT_NV12_BREL, Extra::kHostDownscale, 0, FixedRate(1), 4},
     {"FullSearch", kWithEngines, IMAGE_FMT_NV12, Extra::kFullSearch, 0, NominalRates(24, 60), 4},
     {"NewControls", kWithEngines, IMAGE_FMT_NV12, Extra::kNewControls, 0, {}, 6},
+    {"ForwardMotion", kWithEngines, IMAGE_FMT_NV12, Extra::kForwardMotion, 0, {}, 6},
     {"Scaling", kWithEngines, IMAGE_FMT_NV12, Extra::kScaling, 0, FixedRate(1)},
     {"ScalingInBatches", kWithEngines, IMAGE_FMT_NV12, Extra::kScaling, 1, FixedRate(7), 3},
     {"ScalingOneFrame", kWithEngines, IMAGE_FMT_NV12, Extra::kScaling, 0, FixedRate(1), 1},
