@@ -19,6 +19,7 @@ using testing::ElementsAre;
 
 constexpr auto kMode0 = VoteLatencyMode::kMode0;
 constexpr auto kMode1 = VoteLatencyMode::kMode1;
+constexpr auto kMode2 = VoteLatencyMode::kMode2;
 constexpr auto k8Bit = VoteFrameFmt::k8Bit;
 
 TEST(VoteRecords, TheMaximumPrefersNumbersAndThePositiveZero) {
@@ -85,10 +86,12 @@ TEST(VoteKey, TakesItsRatesFromTheCall) {
 struct Census {
   std::vector<int> maps = std::vector<int>(13);  // of each level
   std::vector<FrameAreaMap> leaves;
+  size_t entries = 0;
 
   void Walk(const FrameAreaMap& leaf, int level) {
     ++maps[level];
     leaves.push_back(leaf);
+    entries += leaf.size();
   }
   template <typename Map>
   void Walk(const Map& map, int level) {
@@ -98,26 +101,32 @@ struct Census {
 };
 
 TEST(VoteTable, HasItsShape) {
+  const VoteMap table = CreateVoteMapEkto();
   Census census;
-  census.Walk(CreateVoteMapEkto(), 0);
+  census.Walk(table, 0);
   ASSERT_THAT(census.maps, ElementsAre(1, 3, 4, 16, 26, 26, 36, 42, 82, 142, 278, 334, 374));
 
-  // In key order: 240 leaves of latency mode 0, then 67 of each other mode.
   const std::vector<FrameAreaMap>& leaves = census.leaves;
-  std::vector<size_t> entries(3);
   std::set<int32_t> areas;
-  int different = 0, equal_in_both_modes = 0;
+  int different = 0;
   for (size_t i = 0; i < leaves.size(); ++i) {
-    const int mode = i < 240 ? 0 : 1 + (i - 240) / 67;
-    entries[mode] += leaves[i].size();
     for (const auto& entry : leaves[i]) areas.insert(entry.first);
     different += std::count(&leaves[0], &leaves[i], leaves[i]) == 0;
-    equal_in_both_modes += mode == 2 && leaves[i] == leaves[i - 67];
   }
-  EXPECT_THAT(entries, ElementsAre(480, 785, 798));
   EXPECT_EQ(areas.size(), 500u);
   EXPECT_EQ(different, 310);
-  EXPECT_EQ(equal_in_both_modes, 45);
+
+  std::map<VoteLatencyMode, Census> modes;
+  for (const auto& [mode, by_half_res] : table) modes[mode].Walk(by_half_res, 1);
+  EXPECT_EQ(modes[kMode0].entries, 480u);
+  EXPECT_EQ(modes[kMode1].entries, 785u);
+  EXPECT_EQ(modes[kMode2].entries, 798u);
+  ASSERT_EQ(modes[kMode1].leaves.size(), modes[kMode2].leaves.size());
+  int equal_in_both = 0;
+  for (size_t i = 0; i < modes[kMode1].leaves.size(); ++i) {
+    equal_in_both += modes[kMode1].leaves[i] == modes[kMode2].leaves[i];
+  }
+  EXPECT_EQ(equal_in_both, 45);
   EXPECT_TRUE(CreateVoteMapDebug().empty());
 }
 
