@@ -49,22 +49,21 @@ void FillRight(uint8_t* row_end, size_t unit, size_t margin) {
   }
 }
 
-// The sides first, so that the rows that are copied up and down bring the corners along.
+// The plane's own columns go up and down first; the sides then fill the corners too. Rows may lie so close that they
+// share margins: there the right one counts, so all of those come last.
 bool Fill(const image_plane_desc_t& desc, uint8_t* ptr, const Config& config, Form form) {
   const size_t bpp = desc.bpp_num, stride = desc.stride, width = desc.width * bpp;
   const size_t unit = config.unit_elems * bpp, left = config.left * bpp, right = config.right * bpp;
   if (width == 0) return config.top == 0 && config.bottom == 0;
   if (desc.height == 0) return form == Form::kVector || left + right == 0;
 
-  for (size_t y = 0; y < desc.height; ++y) {
-    FillLeft(ptr + y * stride, unit, left);
-    FillRight(ptr + y * stride + width, unit, right);
-  }
-  uint8_t* const first = ptr - left;
-  uint8_t* const last = first + (desc.height - 1) * stride;
-  const size_t bytes = left + width + right;  // nothing says that the stride is as much
-  for (size_t y = 1; y <= config.top; ++y) std::memmove(first - y * stride, first, bytes);
-  for (size_t y = 1; y <= config.bottom; ++y) std::memmove(last + y * stride, last, bytes);
+  uint8_t* const last = ptr + (desc.height - 1) * stride;  // nothing says that the stride is as much as the width
+  for (size_t y = 1; y <= config.top; ++y) std::memmove(ptr - y * stride, ptr, width);
+  for (size_t y = 1; y <= config.bottom; ++y) std::memmove(last + y * stride, last, width);
+  uint8_t* const first = ptr - config.top * stride;
+  const size_t rows = size_t{config.top} + desc.height + config.bottom;
+  for (size_t y = 0; y < rows; ++y) FillLeft(first + y * stride, unit, left);
+  for (size_t y = 0; y < rows; ++y) FillRight(first + y * stride + width, unit, right);
   return true;
 }
 

@@ -124,33 +124,38 @@ inline KernelTwin DownshiftTwin(const char* name, int in_bytes, int out_bytes) {
   return {name, plain, fast, {.bytes_per_sample = in_bytes}};
 }
 
-// ---- Edge fill of a copy of the input, with margins of up to a third of it.
+// ---- Edge fill of a copy of the input, with margins of up to a third of it. Neighbouring rows may share margins; a
+// right one then hides the left one below it.
 
 inline KernelTwin EdgeTwin(const char* name, int bpp, int unit_elems,
                            decltype(&image_plane_edge_apply) form = image_plane_edge_apply) {
   const auto prepare = [=](const TwinCall& c) {
-    for (int y = 0; y < c.height; ++y) std::memcpy(c.out + y * c.stride, c.in[0] + y * c.stride, c.width * bpp);
     test::Random random(c.random);
     const auto margin = [&](int side) { return uint32_t(random.Between(0, side / 3)); };
-    return image_plane_edge_config_t{IMAGE_PLANE_EDGE_CLAMP, margin(c.height), margin(c.height),
-                                     margin(c.width),        margin(c.width),  uint32_t(unit_elems)};
+    const image_plane_edge_config_t m = {IMAGE_PLANE_EDGE_CLAMP, margin(c.height), margin(c.height),
+                                         margin(c.width),        margin(c.width),  uint32_t(unit_elems)};
+    const ptrdiff_t stride = c.stride - random.Between(0, std::min(m.left, m.right)) * bpp;
+    for (int y = 0; y < c.height; ++y) std::memcpy(c.out + y * stride, c.in[0] + y * c.stride, c.width * bpp);
+    return std::pair(m, stride);
   };
   const auto plain = [=](const TwinCall& c) {
-    const image_plane_edge_config_t m = prepare(c);
+    const auto [m, stride] = prepare(c);
     const int unit = unit_elems * bpp, left = m.left * bpp, width = (c.width - m.left - m.right) * bpp;
-    for (int y = 0; y < c.height; ++y) {
-      const uint8_t* row = c.in[0] + std::clamp<int>(y, m.top, c.height - m.bottom - 1) * c.stride + left;
-      for (int q = -left; q < c.width * bpp - left; ++q) {
-        c.out[y * c.stride + left + q] = row[q < 0       ? (q % unit + unit) % unit
+    for (const auto& [begin, end] : {std::pair(-left, 0), std::pair(0, c.width * bpp - left)}) {
+      for (int y = 0; y < c.height; ++y) {
+        const uint8_t* row = c.in[0] + std::clamp<int>(y, m.top, c.height - m.bottom - 1) * c.stride + left;
+        for (int q = begin; q < end; ++q) {
+          c.out[y * stride + left + q] = row[q < 0       ? (q % unit + unit) % unit
                                              : q < width ? q
                                                          : width - unit + (q - width) % unit];
+        }
       }
     }
   };
   const auto fast = [=](const TwinCall& c) {
-    const image_plane_edge_config_t m = prepare(c);
-    const auto inner = Desc(c.width - m.left - m.right, c.height - m.top - m.bottom, bpp, c.stride);
-    form(&inner, c.out + m.top * c.stride + m.left * bpp, &m, 0, nullptr);
+    const auto [m, stride] = prepare(c);
+    const auto inner = Desc(c.width - m.left - m.right, c.height - m.top - m.bottom, bpp, stride);
+    form(&inner, c.out + m.top * stride + m.left * bpp, &m, 0, nullptr);
   };
   return {name, plain, fast, {.min_width = 3 * unit_elems, .bytes_per_sample = bpp}};
 }
