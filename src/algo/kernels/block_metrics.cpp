@@ -8,6 +8,7 @@
 #include "algo/kernels/column_loop.h"
 #include "algo/kernels/vector_memory.h"
 #include "mc/plane.h"
+#include "sebu.h"
 
 namespace {
 
@@ -87,6 +88,8 @@ SEBU_CLONES void BoxMean8x8(mc::Plane<const uint8_t> plane, mc::Plane<uint8_t> o
 uint32_t calc_sad(const uint8_t* a, const uint8_t* b, int stride, int n) {
   return n == 8 ? calc_sad_8x8(a, b, stride) : Sad(a, b, {stride, n, n});
 }
+
+uint32_t calc_sad_8x8(const uint8_t* a, const uint8_t* b, int stride) { return sebu::Sad8x8(a, stride, b, stride); }
 
 SEBU_CLONES uint32_t calc_sad_16x32(const uint8_t* a, const uint8_t* b, int stride) {
   return Sad(a, b, {stride, 16, 32});

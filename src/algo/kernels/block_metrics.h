@@ -4,35 +4,35 @@
 
 #include <cstdint>
 
-#include "sebu.h"
+#include "zox/types.h"
 
 // ---- Sum of absolute differences ----
 
-uint32_t calc_sad(const uint8_t* a, const uint8_t* b, int stride, int n);
-inline uint32_t calc_sad_8x8(const uint8_t* a, const uint8_t* b, int stride) {
-  return sebu::Sad8x8(a, stride, b, stride);
-}
-uint32_t calc_sad_16x32(const uint8_t* a, const uint8_t* b, int stride);  // 16 rows of 32 columns
-uint32_t calc_sad_32x32(const uint8_t* a, const uint8_t* b, int stride);
+ZOX_API uint32_t calc_sad(const uint8_t* a, const uint8_t* b, int stride, int n);
+ZOX_API uint32_t calc_sad_8x8(const uint8_t* a, const uint8_t* b, int stride);
+ZOX_API uint32_t calc_sad_16x32(const uint8_t* a, const uint8_t* b, int stride);  // 16 rows of 32 columns
+ZOX_API uint32_t calc_sad_32x32(const uint8_t* a, const uint8_t* b, int stride);
 
 // ---- The same after each block's mean is taken from its pixels: blind to a change of brightness ----
 
-uint32_t calc_mean_removed_sad(const uint8_t* a, const uint8_t* b, int stride, int n);
-uint32_t calc_mean_removed_sad_ex(const uint8_t* a, const uint8_t* b, int stride, int rows, int cols);
-uint32_t calc_mean_removed_sad_mean(const uint8_t* a, const uint8_t* b, int stride, int n, int mean_a, int mean_b);
-uint16_t Vorq_calc_mean_removed_sad_8x8_mean(const uint8_t* a, const uint8_t* b, int stride, int mean_a, int mean_b);
+ZOX_API uint32_t calc_mean_removed_sad(const uint8_t* a, const uint8_t* b, int stride, int n);
+ZOX_API uint32_t calc_mean_removed_sad_ex(const uint8_t* a, const uint8_t* b, int stride, int rows, int cols);
+ZOX_API uint32_t calc_mean_removed_sad_mean(const uint8_t* a, const uint8_t* b, int stride, int n, int mean_a,
+                                            int mean_b);
+ZOX_API uint16_t Vorq_calc_mean_removed_sad_8x8_mean(const uint8_t* a, const uint8_t* b, int stride, int mean_a,
+                                                     int mean_b);
 
 // ---- "Variance": the mean absolute deviation from the mean, rounded ----
 
-uint32_t calc_var(const uint8_t* block, int stride, int n);
-uint32_t calc_var_vrt(const uint8_t* block, int stride, int n);  // n / 2 rows of n columns
-uint32_t calc_var_mean(const uint8_t* block, int stride, int n, int mean);
+ZOX_API uint32_t calc_var(const uint8_t* block, int stride, int n);
+ZOX_API uint32_t calc_var_vrt(const uint8_t* block, int stride, int n);  // n / 2 rows of n columns
+ZOX_API uint32_t calc_var_mean(const uint8_t* block, int stride, int n, int mean);
 
 // ---- Box mean: out(y, x) is the mean of the window that starts there, for every window that fits ----
 
-void calc_mean(const uint8_t* plane, int width, int height, int stride, int n, uint8_t* out, int out_stride);
-void calc_mean_ex(const uint8_t* plane, int width, int height, int stride, int window_width, int window_height,
-                  uint8_t* out, int out_stride);
+ZOX_API void calc_mean(const uint8_t* plane, int width, int height, int stride, int n, uint8_t* out, int out_stride);
+ZOX_API void calc_mean_ex(const uint8_t* plane, int width, int height, int stride, int window_width, int window_height,
+                          uint8_t* out, int out_stride);
 // A band of the rows (see band.h), with zeros behind each up to the next multiple of 128 bytes.
-void SEBU_calc_mean_8x8(const uint8_t* plane, int width, int height, int stride, uint8_t* out, int out_stride,
-                        int quota, int no_threads);
+ZOX_API void SEBU_calc_mean_8x8(const uint8_t* plane, int width, int height, int stride, uint8_t* out, int out_stride,
+                                int quota, int no_threads);

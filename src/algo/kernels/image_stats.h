@@ -7,6 +7,7 @@
 
 #include "mc/plane.h"
 #include "zod_mv.h"
+#include "zox/types.h"
 
 namespace zod::algo {
 
@@ -28,6 +29,6 @@ void ClearOuterBlockStats(const FrameBufDim& dim, const MvArrDesc_s& stats);
 
 // The two halves of that work for one block row. `sums` has two words a block: the sum of its samples and of their
 // squares. A word of `mean_deviation` has the mean in its low half and the deviation in its high half.
-void findBlockSums8x8(int blocks, const uint8_t* luma, int stride, uint32_t* sums);
-void findBlockSums16x16(int blocks, const uint8_t* luma, int stride, uint32_t* sums);
-void CalculateBlockMeanVar(int blocks, const uint32_t* sums, uint32_t* mean_deviation);
+ZOX_API void findBlockSums8x8(int blocks, const uint8_t* luma, int stride, uint32_t* sums);
+ZOX_API void findBlockSums16x16(int blocks, const uint8_t* luma, int stride, uint32_t* sums);
+ZOX_API void CalculateBlockMeanVar(int blocks, const uint32_t* sums, uint32_t* mean_deviation);

@@ -7,9 +7,16 @@
 #include "algo/kernels/mv_kernels.h"
 #include "algo/kernels/vector_memory.h"
 #include "mc/block_median.h"
+#include "sebu.h"
 #include "zox/os/log.h"
 
 namespace mv_core = zod::algo::mv_core;
+
+alignas(sebu::kVectorBytes) constexpr std::array<uint8_t, sebu::kVectorBytes> SEBU_1_index_byte = [] {
+  std::array<uint8_t, sebu::kVectorBytes> table{};
+  for (size_t i = 0; i < table.size(); ++i) table[i] = static_cast<uint8_t>(i);
+  return table;
+}();
 
 int SEBU_MVtoMV16(const MvArrDesc_s* src, const Mv16ArrDesc_s* dst) {
   if (src == nullptr || dst == nullptr) return mv_core::RefuseNull(__func__);

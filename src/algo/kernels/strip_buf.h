@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "zox/types.h"
+
 enum mirtBufferFlags : uint16_t {
   kMirtContiguous = 0x01,  // no gap between the rows
   kMirtAligned = 0x02,     // data and stride are multiples of 16
@@ -29,42 +31,42 @@ struct mirtGenBufferSet : mirtGenBuffer {
   uint32_t stripStride;  // bytes from one strip's start to the next one's
 };
 
-void* mirtMemAlloc(uint32_t size, uint32_t alignment);
-void mirtMemFree(void* block);
+ZOX_API void* mirtMemAlloc(uint32_t size, uint32_t alignment);
+ZOX_API void mirtMemFree(void* block);
 
 // `alignment`, of the data and the stride, is a power of two; 0 means that of an element, but at most 16.
-void* mirtGenBufferAllocate(mirtGenBuffer* buffer, uint32_t width, uint32_t height, uint32_t elbytes,
-                            uint32_t alignment);
+ZOX_API void* mirtGenBufferAllocate(mirtGenBuffer* buffer, uint32_t width, uint32_t height, uint32_t elbytes,
+                                    uint32_t alignment);
 // Frees the data if the buffer owns it.
-void mirtGenBufferDeAllocate(mirtGenBuffer* buffer);
+ZOX_API void mirtGenBufferDeAllocate(mirtGenBuffer* buffer);
 
 // Describes memory of the caller.
-void mirtGenBufferSetup(mirtGenBuffer* buffer, void* data, uint32_t width, uint32_t height, uint32_t stride,
-                        uint32_t elbytes);
+ZOX_API void mirtGenBufferSetup(mirtGenBuffer* buffer, void* data, uint32_t width, uint32_t height, uint32_t stride,
+                                uint32_t elbytes);
 // Works the four low flags out from the other fields.
-void mirtGenBufferSetAlignFlags(mirtGenBuffer* buffer);
+ZOX_API void mirtGenBufferSetAlignFlags(mirtGenBuffer* buffer);
 // Narrows the buffer to `width` columns from `offset` on. It then no longer owns its memory: use it on a copy.
-void mirtGenBufferViewH(mirtGenBuffer* buffer, uint32_t offset, uint32_t width);
+ZOX_API void mirtGenBufferViewH(mirtGenBuffer* buffer, uint32_t offset, uint32_t width);
 
-void mirtGenBufferZero(const mirtGenBuffer* buffer);
+ZOX_API void mirtGenBufferZero(const mirtGenBuffer* buffer);
 // Both have the same height and bytes a row. A source without data copies nothing.
-void mirtGenBufferCopy(const mirtGenBuffer* bufDst, const mirtGenBuffer* bufSrc);
+ZOX_API void mirtGenBufferCopy(const mirtGenBuffer* bufDst, const mirtGenBuffer* bufSrc);
 
-void* mirtGenBufferSetAllocate(mirtGenBufferSet* set, uint32_t width, uint32_t strip_height, uint32_t strips,
-                               uint32_t elbytes, uint32_t alignment);
-void* mirtGenBufferSetAllocateIntlv(mirtGenBufferSet* set, uint32_t width, uint32_t strip_height, uint32_t strips,
-                                    uint32_t elbytes, uint32_t alignment);
-void mirtGenBufferSetSetup(mirtGenBufferSet* set, void* data, uint32_t width, uint32_t strip_height, uint32_t strips,
-                           uint32_t stride, uint32_t elbytes);
+ZOX_API void* mirtGenBufferSetAllocate(mirtGenBufferSet* set, uint32_t width, uint32_t strip_height, uint32_t strips,
+                                       uint32_t elbytes, uint32_t alignment);
+ZOX_API void* mirtGenBufferSetAllocateIntlv(mirtGenBufferSet* set, uint32_t width, uint32_t strip_height,
+                                            uint32_t strips, uint32_t elbytes, uint32_t alignment);
+ZOX_API void mirtGenBufferSetSetup(mirtGenBufferSet* set, void* data, uint32_t width, uint32_t strip_height,
+                                   uint32_t strips, uint32_t stride, uint32_t elbytes);
 
 // Makes `strip` a view of one strip; returns its flags.
-uint16_t mirtBufferGetStrip(const mirtGenBufferSet* set, mirtGenBuffer* strip, int index);
+ZOX_API uint16_t mirtBufferGetStrip(const mirtGenBufferSet* set, mirtGenBuffer* strip, int index);
 // `nStrip` -1: as many as both sets have from their first strips on.
-void mirtGenBufferSetCopy(const mirtGenBufferSet* bufDst, const mirtGenBufferSet* bufSrc, int nStrip, int iStripSrc,
-                          int iStripDst);
+ZOX_API void mirtGenBufferSetCopy(const mirtGenBufferSet* bufDst, const mirtGenBufferSet* bufSrc, int nStrip,
+                                  int iStripSrc, int iStripDst);
 
 // ScaleDownx4_smooth on each pair of strips; `work` is not needed. Returns 0, or -1 when there is nothing to scale or
 // a strip lies outside its set.
-int ScaleDownSetx4_smooth(const mirtGenBufferSet* src, const mirtGenBufferSet* dst, uint8_t* work);
-int ScaleDownSetx4_smooth_planes(const mirtGenBufferSet* src, const mirtGenBufferSet* dst, int first_src, int first_dst,
-                                 int strips, uint8_t* work);
+ZOX_API int ScaleDownSetx4_smooth(const mirtGenBufferSet* src, const mirtGenBufferSet* dst, uint8_t* work);
+ZOX_API int ScaleDownSetx4_smooth_planes(const mirtGenBufferSet* src, const mirtGenBufferSet* dst, int first_src,
+                                         int first_dst, int strips, uint8_t* work);

@@ -5,13 +5,15 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "zox/types.h"
+
 // Zeroes the bytes from `width` to `stride`, a multiple of 128, in every row.
-void SEBU_BufferClearPadding(uint8_t* plane, int width, int rows, int stride);
+ZOX_API void SEBU_BufferClearPadding(uint8_t* plane, int width, int rows, int stride);
 
 // Any alignment; they go on to the end of the last vector of `dst` that the range touches. The buffers must reach as
 // far.
-void Vmemcpy_ext(void* dst, const void* src, uint32_t size);
-void Vmemset_ext(void* dst, uint8_t value, uint32_t size);
+ZOX_API void Vmemcpy_ext(void* dst, const void* src, uint32_t size);
+ZOX_API void Vmemset_ext(void* dst, uint8_t value, uint32_t size);
 
 namespace zod::algo {
 

@@ -19,6 +19,7 @@
 #include "zod_algo_mv_post_proc.h"
 #include "zod_mc_config.h"
 #include "zod_mv.h"
+#include "zox/types.h"
 
 namespace zod::algo::mv_post_proc::impl {
 
@@ -210,7 +211,7 @@ struct zod_mv_post_proc_ctx_t {
 // the main step may run at the same time.
 constexpr int kStatsOfNextFrame = 0;
 constexpr int kStatsOfPrevFrame = 1;
-void ZOD_find_image_stats(zod_mv_post_proc_ctx_t* ctx, int frame_selector);
-void ZOD_find_image_stats_preamble(zod_mv_post_proc_ctx_t* ctx);
-void ZOD_find_image_stats_main(zod_mv_post_proc_ctx_t* ctx, int frame_selector, int quota, int no_threads);
-void ZOD_find_image_stats_prologue(zod_mv_post_proc_ctx_t* ctx);
+ZOX_API void ZOD_find_image_stats(zod_mv_post_proc_ctx_t* ctx, int frame_selector);
+ZOX_API void ZOD_find_image_stats_preamble(zod_mv_post_proc_ctx_t* ctx);
+ZOX_API void ZOD_find_image_stats_main(zod_mv_post_proc_ctx_t* ctx, int frame_selector, int quota, int no_threads);
+ZOX_API void ZOD_find_image_stats_prologue(zod_mv_post_proc_ctx_t* ctx);
