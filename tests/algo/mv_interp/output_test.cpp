@@ -103,16 +103,18 @@ TEST(Output, AFewMarksEscalateIfTheyHoldEnoughOfTheTexture) {
   }
 }
 
-TEST(Output, ASmallObjectFallsBackByTheWeightsOfThePhase) {
+TEST(Output, TheBarsFallBackAndASmallObjectByTheWeightsOfThePhase) {
   Rig rig;
+  rig.pair.meta.bb_box = {32, 95, 0, 255};
+  rig.pair.meta.bb_blk_box = {4, 11, 0, 31};
   Output pair(UniformMotion(16, 32), 0);
   for (const auto& [row, col] : Rectangle(7, 8, 13, 15)) pair.info(row, col) |= kInfoBwdSmallObject;
   for (const auto& [row, col] : Rectangle(7, 8, 16, 18)) pair.info(row, col) |= kInfoFwdSmallObject;
   rig.SetPair(pair);
   ASSERT_EQ(rig.Process(0, 64), ZOX_OK);
-  const Words fallback = rig.Written().fallback;
-  EXPECT_EQ(fallback.WithBits(0xFF), Rectangle(7, 8, 15, 16));
-  EXPECT_EQ(fallback(7, 15), 48);
+  Words expected(16, 32, [](int row, int) { return row < 3 || row > 12 ? 64 : 0; });
+  for (const auto& [row, col] : Rectangle(7, 8, 15, 16)) expected(row, col) = 48;
+  EXPECT_EQ(rig.Written().fallback.Hash(), expected.Hash());
 }
 
 TEST(Output, BlocksThatFallBackKeepThePhaseOnlyInLargeMotion) {
