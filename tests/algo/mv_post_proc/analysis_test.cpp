@@ -148,17 +148,19 @@ std::vector<int32_t> MetadataWords(const Rig& rig, int first, int last) {
   return {words.begin() + first, words.begin() + last + 1};
 }
 
-TEST(Metadata, TheMeanVectorsAreThoseOfTheGrid) {
+TEST(Metadata, TheMeanVectorsAndTheTextureAreThoseOfTheGrid) {
   for (const Form& form : kForms) {
     Rig rig({.form = form});
     Must(zod_mc_config_setup(&rig.config, {.local_fb_strength = 5, .feature_flags = kMcFeatureCamera}));
     const LocalFallbackConfig camera = rig.config.local;
     rig.config = BareConfig();
     rig.config.local = camera;
+    rig.config.ref8.EN_REF = 1;  // measures the texture
     for (const uint32_t direction : {BW, FW}) std::memset(rig.vectors[direction].data, 0x7F, 16 * 512);
-    rig.FillVectors({-20, -12}, {20, 12});
+    rig.ShowPan({20, 12});
     ASSERT_EQ(rig.Process(), ZOX_OK);
-    EXPECT_THAT(MetadataWords(rig, 1, 6), ElementsAre(1, 0, -20, -12, 20, 12)) << form.name;
+    EXPECT_THAT(MetadataWords(rig, 1, 6), ElementsAre(1, 512, -20, -12, 20, 12)) << form.name;
+    EXPECT_THAT(rig.Output().info_aux, Each(zod::algo::kAuxEdge)) << form.name;
   }
 }
 
