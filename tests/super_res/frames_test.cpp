@@ -216,9 +216,12 @@ TEST_F(Frames, AreBilinearPlusTheNetworksResidualAtEitherLatency) {
     }
     ASSERT_EQ(super_res_process(session, nullptr, nullptr, 1), ZOX_OK);
 
+    const uint32_t cleaned = platform_calls("mosk_mem_cache_clean");
     const uint64_t allocations = AllocationCount();
     ASSERT_EQ(stream.Process(session, 0, 0), ZOX_OK);
     EXPECT_EQ(AllocationCount(), allocations);
+    const int conversions = image_fmt_is_brel(c.params.in.fmt) + image_fmt_is_brel(c.params.out.fmt);
+    EXPECT_EQ(platform_calls("mosk_mem_cache_clean") - cleaned, 2u * conversions) << "both frames of each";
     EXPECT_TRUE(stream.Shows(0));
     EXPECT_TRUE(stream.in[0]->Bytes() == input);
     ASSERT_EQ(session.Close(), ZOX_OK);
