@@ -232,7 +232,11 @@ TEST_F(Frames, TheControlsShapeTheResidual) {
   const super_res_open_params_t params = Doubling(kNv12, kNv12);
   const Frame in = MakeFrame(params.in), out = MakeFrame(params.out);
   Write(MakePicture(params.in, [](int x, int y, int) { return 10 * std::min(x, 3) + 40 * std::min(y, 1); }), *in);
-  libs.network = [](const InputAt&, int, int, int) { return 136; };
+  libs.network = [](const InputAt&, int, int, int) { return 100; };
+  neml_tensor_t output = *libs.descs[0].neml.outputs;
+  output.scale = 1.0f / 512;
+  output.offset = -84;  // so the network adds 8 / 256
+  libs.descs[0].neml.outputs = &output;
   ASSERT_EQ(session.Open(params), ZOX_OK);
   const struct {
     super_res_ctrls_t ctrls;
