@@ -12,6 +12,7 @@ constexpr size_t kBlock = 512;  // input pixels at a time
 // A sum whose weights total kNum x kNum, as a sample. A ninth is taken as 114 / 1024, which is a little more.
 template <size_t kBytes, int kNum>
 SEBU_INLINE uint16_t Normalise(uint16_t sum) {
+  static_assert(kNum == 2 || kNum == 3);
   uint16_t value = kNum == 2 ? sum >> 2 : sum * (114u << 6) >> 16;
   if (kBytes == 2) value = std::min<uint16_t>(value, kSampleMax<kBytes>);
   return value << kSampleShift<kBytes>;
