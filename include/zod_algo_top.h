@@ -11,7 +11,8 @@
 //   frame interpolation   | when a frame is wanted and no input will do    | the picture
 //
 // So the call with index 0 carries the pair, and the later ones live on its results; when it has
-// failed, they fail with the same status. One thread at a time drives an object.
+// failed before vector interpolation, they fail with the same status. One thread at a time drives an
+// object.
 #pragma once
 
 #include <cstdint>
@@ -57,7 +58,9 @@ struct zod_algo_top_in_params_t {
   McConfigParams mc_config_params;
   uint32_t copy_left;      // draw the output even when it equals the previous frame
   uint32_t copy_right;     // the same for the next frame
-  uint32_t interp_bypass;  // declare the output equal to the previous frame, unless its phase is 256; only upscale
+  uint32_t interp_bypass;  // declare the output equal to the previous frame, unless its phase is 256; only upscale.
+                           // The same for all outputs of a pair: else the later ones are drawn with an earlier pair's
+                           // vectors
   const zod_algo_img_t* frame_prev;
   const zod_algo_img_t* frame_next;
   image_t* frame_prev_full_res;  // the inputs of super resolution, or null
