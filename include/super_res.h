@@ -9,6 +9,7 @@
 // of chroma. Queries and controls work at any time between init and term. One thread at a time calls into a session.
 //
 // Every function returns 0 or a status of zox/types.h, unless it says otherwise; a query returns 1 or 0.
+// Init and process can also return the neural runtime's own result.
 #pragma once
 
 #include <cstdint>
@@ -109,7 +110,8 @@ ZOX_API int32_t super_res_set_ctrls(super_res_ctx_impl* session, const super_res
 // Returns kSuperResNumScratch.
 ZOX_API uint32_t super_res_get_num_scratch_req(const super_res_ctx_impl* session);
 ZOX_API int32_t super_res_get_scratch_req(const super_res_ctx_impl* session, uint32_t* sizes, uint32_t count);
-// Each buffer is used from its offset on. Both also load the networks.
+// Each buffer is used from its offset on. That address must be a multiple of 4096 in the third, or compressed use cases
+// do not open. Both also load the networks.
 ZOX_API int32_t super_res_set_scratch_from_buf_desc_arr(super_res_ctx_impl* session, const buf_desc_t* bufs,
                                                         uint32_t count);
 ZOX_API int32_t super_res_set_scratch_from_buf_desc_grp(super_res_ctx_impl* session, const buf_desc_grp_t* group,
