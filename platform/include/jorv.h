@@ -222,8 +222,8 @@ struct JorvmvrTail {
 //
 // The engine holds 16-bit vector components to the range of 8 bits.
 //
-// Prepare accepts a block only if the width is 8 to 2048 and the height 8 to 1920, both multiples of 8,
-// all codes are known, and every buffer that the pass uses is present and large enough.
+// Prepare accepts a block only if width and height are 8 to 2048, both multiples of 8, all codes are
+// known, and every buffer that the pass uses is present and large enough.
 struct JorvmvrParam {
   uint16_t height;  // of the full-size frame, in both passes
   uint16_t width;
