@@ -6,7 +6,7 @@
 #include "zox/types.h"
 
 constexpr uint32_t ZOX_LOG_LOW = 0x01;     // entry and exit traces, setter values, cycle counts
-constexpr uint32_t ZOX_LOG_MEDIUM = 0x02;  // per-call control dumps
+constexpr uint32_t ZOX_LOG_MEDIUM = 0x02;  // per-call control dumps, traces of tasks, times of steps
 constexpr uint32_t ZOX_LOG_HIGH = 0x04;    // reset and requirement dumps
 constexpr uint32_t ZOX_LOG_ERROR = 0x08;   // failures
 constexpr uint32_t ZOX_LOG_FATAL = 0x10;   // failures of locks, destructors and joins
