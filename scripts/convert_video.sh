@@ -228,8 +228,9 @@ choose_encoder_options() {
   fi
   encoder_options+=(-vf "${picture//reserved/unknown}")
   case ${out,,} in
-    *.avi | *.flv | *.m2ts | *.mpeg | *.mpg | *.mts | *.ts | *.wmv) encoder_options+=(-q:v 2) ;;  # the older codecs
-    *) encoder_options+=(-crf 18) ;;
+    *.og[gv]) encoder_options+=(-q:v 10) ;;  # here and in the next, more is better
+    *.webp) encoder_options+=(-q:v 75) ;;
+    *) encoder_options+=(-crf 18 -q:v 2) ;;  # each encoder heeds the one that it knows
   esac
 }
 
