@@ -220,6 +220,11 @@ choose_encoder_options() {
     while read -r index codec name; do keep_stream "$index" "$codec" "$name"; done < <(inventory "$in")
     encoder_options=("${ffmpeg_input[@]}" -map 0:v ${chosen[sound]} ${chosen[subtitles]} ${chosen[attachment]})
     encoder_options+=(-map_metadata 1)
+    # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it.
+    if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && probe -of csv=p=0 -select_streams a -read_intervals '%+#1' \
+      -show_entries packet=pts_time "file:$in" | LC_ALL=C awk -F, '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
+      encoder_options+=(-copypriorss 0)
+    fi
   fi
   picture=$(make_size_even)
   if [[ -n ${video[pix_fmt]-} ]]; then  # Y4M does not carry the meaning of the colours: hand it over from the input

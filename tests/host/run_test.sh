@@ -26,6 +26,9 @@ plain() { "$run" "$@"; }
 on_one_core() { taskset -c "$(taskset -cp $$ | grep -oE '[0-9]+$')" "$run" "$@"; }
 over_earlier() { echo earlier >"$2" && "$run" "$@"; }
 cut_in_half() { truncate -s $(($(stat -c %s "$1") / 2)) "$1" && over_earlier "$@"; }
+without_its_start() {
+  ffmpeg -nostdin -loglevel error -ss 0.5 -i "$1" -c copy rest.mp4 && mv rest.mp4 "$1" && "$run" "$@"
+}
 with_unknown_sound() { sed -i s/A_FLAC/A_NONE/ "$1" && "$run" "$@"; }
 with_its_darkest() {
   "$run" "$@" && ffmpeg -nostdin -loglevel error -i "$2" -frames:v 1 \
@@ -74,6 +77,7 @@ odd_size      | a.y4m | $odd        | with_its_darkest | b.mp4 | 0 | YMIN=2 | wi
 gif           | a.mp4 |             | plain        | b.gif    | 0 | b.gif lasts | codec_name=gif
 fixed_rates   | a.mp4 |             | plain        | b.mpg 120 | 0 | b.mpg has 60 frames/s instead of 120 | r_frame_rate=60/1
 raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
+cut_sound     | a.mp4 | $sound      | without_its_start | b.mkv | 0 | interpolated | duration=0.500000
 surround      | a.mkv | $sound -c:a ac3 -ac 6 | plain | b.webm | 0 | interpolated | codec_name=opus channel_layout=5.1
 two_sounds    | a.mkv | $sound $sound -c:a:0 aac -c:a:1 flac | plain | b.ts | 0 | interpolated | codec_name=aac codec_name=mp2
 unknown_sound | a.mkv | $sound $sound -c:a:1 flac | with_unknown_sound | b.mkv | 0 | cannot hold them: sound 2 | codec_name=vorbis
