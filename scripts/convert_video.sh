@@ -359,6 +359,8 @@ run_programs() {
     host_in=- decoded=$scratch/decoded
     mkfifo "$decoded"
     filters+=(setfield=prog)
+    # ffmpeg writes a Y4M of more than 8 bits wrongly if its width is odd.
+    [[ $pixel_format == yuv420p ]] || ((video[width] % 2 == 0)) || filters+=("$(make_size_even)")
     decode -progress "$scratch/read" >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)
   fi

@@ -74,6 +74,7 @@ enlarged_twice| a.mp4 | -s 1920x1080 -t 0.1 | by_the_advice | b.mp4 60 --scale 2
 camera_colours| a.avi | -c:v mjpeg  | plain        | b.mp4    | 0 | 29 interpolated | color_space=bt470bg
 rgb           | a.mov | -c:v qtrle  | plain        | b.mp4    | 0 | 29 interpolated | color_space=smpte170m
 odd_size      | a.y4m | $odd        | with_its_darkest | b.mp4 | 0 | YMIN=2 | width=320 height=192
+odd_and_deep  | a.mkv | $odd -c:v ffv1 -pix_fmt yuv420p10le | plain | b.mp4 | 0 | interpolated | width=320 height=192
 gif           | a.mp4 |             | plain        | b.gif    | 0 | b.gif lasts | codec_name=gif
 fixed_rates   | a.mp4 |             | plain        | b.mpg 120 | 0 | b.mpg has 60 frames/s instead of 120 | r_frame_rate=60/1
 raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
