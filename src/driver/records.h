@@ -75,7 +75,7 @@ struct zod_dynamic_ctrls_t {
   uint32_t bypass_motion_en;   // with `interp_bypass` and FINT: do not decode or downscale the input either
   uint32_t left_frame_copy;    // produce outputs that equal the previous input
   uint32_t right_frame_copy;   // produce outputs that equal the next input
-  double frame_rate_hint;      // current input frames/s; 0: the stream's last one, at first that of the use case
+  double frame_rate_hint;      // input frames/s; 0: the stream's last one, at first and after low power the use case's
 };
 
 // The motion metadata of one frame pair; null where absent.
