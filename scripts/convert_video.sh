@@ -8,6 +8,7 @@ ffmpeg=(ffmpeg -nostdin -loglevel error -y)
 ffmpeg_input=(-itsoffset 1us -i "file:$in")
 
 declare -A video=()  # ffprobe's properties of the input's video stream
+frame_rate=          # at which the input is read
 filters=()           # of the decoder
 pixel_format=yuv420p
 matrix=              # of the colours, as far as it is known
@@ -19,17 +20,18 @@ probe() { ffprobe -loglevel quiet -of default=noprint_wrappers=1 "$@"; }
 
 # ---- The input ----
 
-# packets_of FILE: a line "TIME,SIZE,POSITION" for each packet of its video. It is the time of decoding: AVIs with
-# B-frames do not say when a frame is shown, and the distances are the same.
+# packets_of FILE: a line "TIME,DURATION,SIZE,POSITION" for each packet of its video, and empty ones. It is the time of
+# decoding: AVIs with B-frames do not say when a frame is shown, and the distances are the same.
 packets_of() {
-  ffprobe -loglevel error -select_streams V:0 -show_entries packet=dts_time,size,pos -of csv=print_section=0 "file:$1"
+  ffprobe -loglevel error -select_streams V:0 -show_entries packet=dts_time,duration_time,size,pos \
+    -of csv=print_section=0 "file:$1"
 }
 
 # ffmpeg would take what there is for the whole. Leaves the video's packets in $scratch/packets.
 is_cut_off() {
   packets_of "$in" >"$scratch/packets" 2>"$scratch/probe.log" || true
   if is_y4m "$in"; then
-    awk -F, -v bytes="$(stat -Lc %s "$in")" '{ end = $2 + $3 } END { exit end == bytes }' "$scratch/packets"
+    awk -F, -v bytes="$(stat -Lc %s "$in")" '{ end = $3 + $4 } END { exit end == bytes }' "$scratch/packets"
   else
     grep -qE 'partial file|ended prematurely|moov atom not found' "$scratch/probe.log"
   fi
@@ -40,83 +42,82 @@ examine_input() {
   [[ -f $in ]] || return 0  # a pipe can be read only once
   while IFS='=' read -r key value; do
     [[ -z $key ]] || video[$key]=$value
-  done < <(probe -select_streams V:0 -read_intervals '%+#2' -show_entries stream:frame=interlaced_frame "file:$in")
+  done < <(probe -select_streams V:0 -show_entries stream "file:$in")
   ! host_reads_input || return 0
   ! is_cut_off || give_up "$in is cut off"
   [[ -n ${video[width]-} ]] || give_up "ffmpeg finds no video in $in"
 }
 
-# ffmpeg would decode at the stream's highest rate and fill it up with repeats, between which nothing moves.
-# Prints "RATE,UNEVEN": the rate that most frames have, if it is clearly another one; whether many repeats remain.
+# decode_middle OPTION...: from a key frame near the input's middle on, since a recording can begin otherwise.
+decode_middle() {
+  local middle  # raw streams have no duration, and cannot be sought in
+  middle=$(probe -of csv=p=0 -show_entries format=duration "file:$in" | awk '/^[0-9]/ { print $1 / 2 }')
+  "${ffmpeg[@]}" ${middle:+-noaccurate_seek -ss "$middle"} -i "file:$in" -map 0:V:0 "$@" - 2>/dev/null
+}
+
+is_interlaced() {
+  [[ ${video[field_order]-} == [tb][tb] ]] ||
+    grep -qa '^YUV4MPEG2.* I[tb]' < <(decode_middle -frames:v 1 -fps_mode passthrough -pix_fmt yuv420p -f yuv4mpegpipe)
+}
+
+# Prints how many moments the fields of a frame show, and how long it lasts. Many films are marked as interlaced too:
+# there, much more changes from frame to frame than between the fields of one.
+examine_fields() {
+  local change=lavfi.signalstats.YDIF
+  decode_middle -frames:v 200 -vf "bwdif=mode=send_field,signalstats,metadata=print:key=$change:file=-" -f null |
+    LC_ALL=C awk -F '[:=]' '
+      /pts_time/ { time = $NF; if (!fields++) start = time }
+      /YDIF/ && fields > 1 { sum[fields % 2] += $NF }
+      END { print (sum[0] < sum[1] * 0.8 ? 1 : 2), (fields > 1 ? 2 * (time - start) / (fields - 1) : 0) }'
+}
+
+# Prints the rate that most of the input shows; nothing for one frame. ffmpeg would take the highest, or the header's.
 usual_rate() {
-  LC_ALL=C awk -F, -v stated="${video[r_frame_rate]}" '
-    function near(a, b, share) { return a > b * (1 - share) && a < b * (1 + share) }
-    NF > 1 { ++packets }
-    /^-?[0-9]/ {
+  # The rates over four gaps: there, jitter cancels out, and so do the two and three fields of films on DVDs.
+  LC_ALL=C awk -F, -v frame_time="$frame_time" '
+    NF >= 4 {
+      # DVDs give few packets a time. With B-frames those that lead have none, and overlap with the next.
+      now = $1 == "N/A" ? now + $2 : $1
       # A recording may set its clock anew, and nothing moves in a picture that stands for long.
-      if (timed && $1 > last && $1 < last + 10) span += $1 - last
-      # Gaps over two frames, since films on DVDs are shown for two and three fields in turn; counted by tenths of ms.
-      gap = ($1 - before_last) / 2
-      if (++timed > 2 && gap > 0) { ++count[int(gap * 10000)]; sum[int(gap * 10000)] += gap }
-      before_last = last
-      last = $1
+      if ($1 != "N/A" && !timed++ || now < last || now > last + 10) count = 0
+      if (count && now < last + frame_time * 0.6) next  # the second field of a frame can be a packet of its own
+      if (count > 3 && now > time[count - 4]) print 4 / (now - time[count - 4])
+      time[count++] = last = now
     }
-    END {
-      if (timed < 3 || span == 0) exit
-      average = (packets - 1) / span
-      # Time stamps are rounded, so gaps that are nearly equal count together. A rate below the average loses frames.
-      for (gap in count) {
-        frames = seconds = 0
-        for (other in count) if (near(other + 0, gap + 0, 0.09)) { frames += count[other]; seconds += sum[other] }
-        if (frames > most && frames / seconds > average * 0.85) { most = frames; rate = frames / seconds }
-      }
-      split(stated, terms, "/")
-      if (most < 2 || near(rate * terms[2], terms[1], 0.15)) {
-        rate = terms[2] ? terms[1] / terms[2] : 0
-      } else {
-        whole = int(rate + 0.5)
-        if (near(rate, whole / 1.001, 0.0002)) printf "%d000/1001", whole
-        else printf "%.3g", near(rate, whole, 0.01) ? whole : rate
-      }
-      print "," (average < rate * 0.95 ? "uneven" : "")
-    }' "$scratch/packets"
-}
-
-# Whether the fields of a frame show two moments. Many films are marked as interlaced too: there, much more changes from
-# frame to frame than between the fields of one. Looks at the middle.
-fields_differ() {
-  local middle change=lavfi.signalstats.YDIF
-  middle=$(probe -of csv=p=0 -show_entries format=duration "file:$in" | awk '{ print $1 / 2 }')
-  "${ffmpeg[@]}" -ss "$middle" -i "file:$in" -map 0:V:0 -frames:v 200 \
-    -vf "bwdif=mode=send_field,signalstats,metadata=print:key=$change:file=-" -f null - 2>/dev/null |
-    awk -F= '/YDIF/ && ++fields > 1 { sum[fields % 2] += $2 } END { exit sum[0] < sum[1] * 0.8 }'
-}
-
-# decode OPTION...: the input's frames as Y4M. For subshells only: it takes their place, so that a job can be killed.
-decode() {
-  exec "${ffmpeg[@]}" "${ffmpeg_input[@]}" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" -pix_fmt $pixel_format \
-    -strict unofficial "$@" -f yuv4mpegpipe -
+    END { if (count < 5 && now > time[0]) print (count - 1) / (now - time[0]) }' "$scratch/packets" | LC_ALL=C sort -g |
+    LC_ALL=C awk -v stated="${video[r_frame_rate]}" -v moments="${moments:-1}" '
+      function near(a, b, share) { return a > b * (1 - share) && a < b * (1 + share) }
+      { rates[count++] = $1; seconds += 1 / $1 }
+      END {
+        if (!count) exit
+        slow = 0
+        while (rates[slow] < count / seconds * 0.85) ++slow  # at these, frames would be lost
+        rate = rates[slow + int((count - slow) * 0.7)]
+        split(stated, terms, "/")
+        if (!near(rate * terms[2], terms[1], 0.03)) {
+          for (i = slow; i < count; ++i) if (near(rates[i], rate, 0.15)) { ++alike; span += 1 / rates[i] }
+          rate = alike / span
+          whole = int(rate + 0.5)
+          is_whole = near(rate, whole, 0.003 + 0.2 / count)  # a short video shows its rate less exactly
+          ntsc = is_whole && terms[2] == 1001
+          terms[1] = ntsc ? whole * 1000 : sprintf("%.3g", is_whole ? whole : rate)
+          terms[2] = ntsc ? 1001 : 1
+        }
+        print terms[1] * moments (terms[2] == 1 ? "" : "/" terms[2])
+      }'
 }
 
 choose_filters() {
-  local rate uneven
+  local moments= frame_time=  # what examine_fields says of an interlaced input
   ! host_reads_input || return 0
-  IFS=, read -r rate uneven < <(usual_rate) || true
-  if [[ -n $rate ]]; then
-    say "the frame rate of $in varies; it is read at $rate frames/s, which most of its frames have;" \
-      "others are repeated or left out"
-    filters+=("fps=$rate")
-  fi
-  [[ -z $uneven ]] || say "slower stretches of $in are filled up with repeats; they stay as uneven as they are"
-  if [[ ${video[field_order]-} == [tb][tb] || ${video[interlaced_frame]-} == 1 ]]; then
-    if fields_differ; then
-      filters+=(bwdif=mode=send_field)
-      rate=$(decode -frames:v 1 2>/dev/null | sed -nE '1 { s/.* F([0-9]+):([0-9]+) .*/\1\/\2/; s/\/1$//; p }') || true
-      say "$in is interlaced; it is deinterlaced first, and read at $rate frames/s, one for each field"
-    else
-      filters+=(bwdif=mode=send_frame)
-      say "$in is interlaced; it is deinterlaced first"
-    fi
+  ! is_interlaced || read -r moments frame_time < <(examine_fields)
+  frame_rate=$(usual_rate)
+  if [[ $moments == 2 && -n $frame_rate ]]; then
+    filters+=(bwdif=mode=send_field)
+    say "$in is interlaced; it is deinterlaced first, and read at $frame_rate frames/s, one for each field"
+  elif [[ -n $moments ]]; then
+    filters+=(bwdif=mode=send_frame)
+    say "$in is interlaced; it is deinterlaced first"
   fi
 }
 
@@ -241,6 +242,17 @@ choose_encoder_options() {
 
 # ---- What came out otherwise than it went in, or was planned ----
 
+# The host program reads even streams, so ffmpeg repeats frames of an uneven one, or leaves them out.
+say_what_frames_differ() {
+  local key value
+  local -A count=()
+  [[ -f $scratch/read ]] || return 0
+  while IFS='=' read -r key value; do count[$key]=$value; done <"$scratch/read"
+  ((count[drop_frames] == 0)) || say "frames left out, as $in is read at $frame_rate frames/s: ${count[drop_frames]}"
+  ((count[dup_frames] * 50 < count[frame])) ||
+    say "repeats in gaps and slower stretches of $in, which stay as uneven as they are: ${count[dup_frames]}"
+}
+
 # Some kinds of file hold only certain rates.
 say_what_times_differ() {
   local difference
@@ -361,7 +373,9 @@ run_programs() {
     filters+=(setfield=prog)
     # ffmpeg writes a Y4M of more than 8 bits wrongly if its width is odd.
     [[ $pixel_format == yuv420p ]] || ((video[width] % 2 == 0)) || filters+=("$(make_size_even)")
-    decode -progress "$scratch/read" >"$decoded" 2>"$scratch/decoder.log" &
+    "${ffmpeg[@]}" "${ffmpeg_input[@]}" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" \
+      ${frame_rate:+-r "$frame_rate"} -pix_fmt $pixel_format -strict unofficial -f yuv4mpegpipe \
+      -progress "$scratch/read" - >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)
   fi
   if ! is_y4m "$out"; then
@@ -406,6 +420,7 @@ convert_video() {
   is_y4m "$out" || choose_encoder_options
   run_programs
   finish_output
+  say_what_frames_differ
   if [[ -f $out ]]; then
     say_what_times_differ
     say_what_colours_differ

@@ -19,6 +19,8 @@ interlaced='-vf setfield=tff -flags +ildct'
 fields='-vf settb=1001/30000,setpts=N,tinterlace=interleave_top -r 15000/1001 -flags +ildct'
 slowed='-vf select=lt(n\,16)+not(mod(n\,2)) -fps_mode vfr'
 odd='-vf lutyuv=y=210,crop=319:191:exact=1'
+film_on_dvd='-vf settb=1001/60000,setpts=floor(N*2.5) -fps_mode passthrough -enc_time_base 1001/60000'
+jittery='-vf settb=1/90000,setpts=N*3000+random(0)*1200 -fps_mode passthrough -enc_time_base 1/90000'
 pictures='-map 0 -map 0 -c:v:2 mjpeg -frames:v:2 1 -disposition:v:2 attached_pic'
 hurried="-vf settb=1/120,setpts=if(lt(N\,4)\,N\,4*N-9) -fps_mode vfr -enc_time_base 1/120 $sound"
 
@@ -26,6 +28,10 @@ plain() { "$run" "$@"; }
 on_one_core() { taskset -c "$(taskset -cp $$ | grep -oE '[0-9]+$')" "$run" "$@"; }
 over_earlier() { echo earlier >"$2" && "$run" "$@"; }
 cut_in_half() { truncate -s $(($(stat -c %s "$1") / 2)) "$1" && over_earlier "$@"; }
+turning_interlaced() {
+  ffmpeg -nostdin -loglevel error -f lavfi -i testsrc2=size=320x192:rate=60:duration=2 \
+    -vf tinterlace=interleave_top -flags +ildct later.ts && cat later.ts >>"$1" && rm later.ts && "$run" "$@"
+}
 without_its_start() {
   ffmpeg -nostdin -loglevel error -ss 0.5 -i "$1" -c copy rest.mp4 && mv rest.mp4 "$1" && "$run" "$@"
 }
@@ -62,11 +68,14 @@ interrupted   | a.mp4 |             | interrupted  | b.mp4    | 143 | interrupte
 transport     | a.ts  | $sound      | on_one_core  | b.mp4    | 0 | interpolated | r_frame_rate=60/1 codec_type=audio
 ten_bits      | a.mp4 | $hdr        | plain        | b.mp4    | 0 | 29 interpolated | pix_fmt=yuv420p10le color_transfer=smpte2084
 ten_bits_cut  | a.mp4 | $hdr        | plain        | b.avi    | 0 | cut to 8 | pix_fmt=yuv420p
-variable_rate | a.mp4 | $hurried    | plain        | b.mp4    | 0 | read at 30 frames/s | r_frame_rate=60/1 nb_frames=53
+variable_rate | a.mp4 | $hurried    | plain        | b.mp4    | 0 | read at 30 frames/s | r_frame_rate=60/1 nb_frames=57
 slower_parts  | a.mp4 | $slowed     | plain        | b.mp4    | 0 | stay as uneven as they are | r_frame_rate=60/1
+film_on_dvd   | a.mp4 | $film_on_dvd | plain       | b.mp4    | 0 | 30 frames in | r_frame_rate=48000/1001
+jittery       | a.mp4 | $jittery    | plain        | b.mp4    | 0 | 30 frames in | r_frame_rate=60/1 nb_frames=59
 b_frames      | a.avi | -c:v mpeg4 -bf 1 | plain   | b.mp4    | 0 | 31 frames in | r_frame_rate=60/1
 film_in_fields| a.mp4 | $interlaced | plain        | b.mp4    | 0 | deinterlaced | field_order=progressive nb_frames=59
 fields        | a.mp4 | $fields     | plain        | b.mp4    | 0 | read at 30000/1001 frames/s | field_order=progressive nb_frames=59
+later_fields  | a.ts  |             | turning_interlaced | b.mp4 | 0 | one for each field | r_frame_rate=120/1
 interlaced_y4m| a.y4m | $interlaced | plain        | b.y4m    | 0 | deinterlaced | field_order=progressive
 other_colours | a.y4m | -pix_fmt yuv444p | plain   | b.y4m    | 0 | 29 interpolated | pix_fmt=yuv420p
 enlarged      | a.mp4 | $hdr        | plain        | b.mp4 --scale 1.5 | 0 | cut to 8, as --scale | width=480 nb_frames=30 color_space=smpte170m
