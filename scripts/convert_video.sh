@@ -7,7 +7,7 @@ ffmpeg=(ffmpeg -nostdin -loglevel error -y)
 # first of the streams that it uses, and picture and sound fall out of step.
 ffmpeg_input=(-itsoffset 1us -i "file:$in")
 
-declare -A video=()  # ffprobe's properties of the input's video stream
+declare -A video=()  # ffprobe's properties of the input's video stream, and the duration of the whole
 frame_rate=          # at which the input is read
 filters=()           # of the decoder
 pixel_format=yuv420p
@@ -42,7 +42,7 @@ examine_input() {
   [[ -f $in ]] || return 0  # a pipe can be read only once
   while IFS='=' read -r key value; do
     [[ -z $key ]] || video[$key]=$value
-  done < <(probe -select_streams V:0 -show_entries stream "file:$in")
+  done < <(probe -select_streams V:0 -show_entries stream:format=duration "file:$in")
   ! host_reads_input || return 0
   ! is_cut_off || give_up "$in is cut off"
   [[ -n ${video[width]-} ]] || give_up "ffmpeg finds no video in $in"
@@ -51,7 +51,7 @@ examine_input() {
 # decode_middle OPTION...: from a key frame near the input's middle on, since a recording can begin otherwise.
 decode_middle() {
   local middle  # raw streams have no duration, and cannot be sought in
-  middle=$(probe -of csv=p=0 -show_entries format=duration "file:$in" | awk '/^[0-9]/ { print $1 / 2 }')
+  middle=$(awk '/^[0-9]/ { print $1 / 2 }' <<<"${video[duration]-}")
   "${ffmpeg[@]}" ${middle:+-noaccurate_seek -ss "$middle"} -i "file:$in" -map 0:V:0 "$@" - 2>/dev/null
 }
 
