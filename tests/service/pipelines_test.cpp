@@ -102,30 +102,34 @@ TEST_P(EitherPipeline, AFailureInAnyLaterCallStillLetsTheStreamEndWithItsLastFra
 TEST_P(EitherPipeline, AnIntervalEndsWithTheNextInputWhetherItIsDrawnOrNot) {
   const struct {
     const char* name;
-    int width, height;
+    HostPortDesc port;
     double in_rate;
     int64_t initial_repeats;
     uint32_t bypassed_calls;                // a bit for each
     const char *in_sequence, *in_parallel;  // for each output the input that it equals; - if it is drawn
+    uint16_t smart_fb_level = 0;
+    double pace = 1;  // of the scene
   } cases[] = {
-      {"every call", kWidth, kHeight, 30, 0, ~0u, "01122334", "01122334"},
-      {"one call", kWidth, kHeight, 30, 0, 0b10, "-112-3-4", "-1-2-334"},
-      {"initial repeats", kWidth, kHeight, 30, -1, 0, "01-2-3-4", "011223-4"},
-      {"more pixels than the vote table has", 1920, 1088, 30, 0, 0, "01122334", "01122334"},
-      {"outputs that snap to the next input", kWidth, kHeight, 25, 0, ~0u, "001122333", "001122333"},
+      {"every call", port, 30, 0, ~0u, "01122334", "01122334"},
+      {"one call", port, 30, 0, 0b10, "-112-3-4", "-1-2-334"},
+      {"initial repeats", host::BrelPort(kWidth, kHeight), 30, -1, 0, "01-2-3-4", "011223-4"},
+      {"more pixels than the vote table has", host::Nv12Port(1920, 1088), 30, 0, 0, "01122334", "01122334"},
+      {"outputs that snap to the next input", port, 25, 0, ~0u, "001122333", "001122333"},
+      {"little moves", port, 30, 0, 0, "01122334", "01122334", 50, 0.02},
   };
   session.AddParam(KOLO_KEY_ADVANCE_OUT_FRAME_SEQ, 1);
   ASSERT_EQ(session.Start(), KOLO_OK) << log.Text();
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     std::vector<Picture> inputs;
-    for (int time = 0; time < 5; ++time) inputs.push_back(test::Draw(scene, time, c.width, c.height));
-    const HostPortDesc case_port = host::Nv12Port(c.width, c.height);
+    for (int time = 0; time < 5; ++time)
+      inputs.push_back(test::Draw(scene, c.pace * time, c.port.width, c.port.height));
     session.AddParam(KOLO_KEY_MAX_INITIAL_FRAME_REPEATS, c.initial_repeats);
     session.controls = host::ControlsFor(c.in_rate, 60);
-    ASSERT_EQ(session.Open(case_port), KOLO_OK) << log.Text();
+    session.controls.smart_fb_level = c.smart_fb_level;
+    ASSERT_EQ(session.Open(c.port), KOLO_OK) << log.Text();
 
-    MemoryClip clip(case_port, inputs);
+    MemoryClip clip(c.port, inputs);
     uint32_t bypassed = c.bypassed_calls;
     do {
       session.controls.level = bypassed & 1 ? KOLO_LEVEL_BYPASS : KOLO_LEVEL_HIGH;
@@ -139,6 +143,9 @@ TEST_P(EitherPipeline, AnIntervalEndsWithTheNextInputWhetherItIsDrawnOrNot) {
       shown += input != inputs.end() ? static_cast<char>('0' + (input - inputs.begin())) : '-';
     }
     EXPECT_EQ(shown, parallel ? c.in_parallel : c.in_sequence);
+    if (const size_t drawn = shown.find('-'); drawn != std::string::npos) {
+      ExpectDrawnAt(clip.outputs[drawn], (drawn + 1) / 2.0);
+    }
   }
 }
 
