@@ -12,8 +12,9 @@ progressive 4:2:0 of 8 or 10 bits, up to 3840x2160. IN and OUT are files, or - f
 output. A file appears only when all went well.
 
   --rate RATE               frames/s of the output: 60, 59.94, 60000/1001 (default: twice the input's)
-  --scale FACTOR            enlarge an 8-bit clip by 2 or 1.5, to 3840x2160 at most, and keep its rate;
-                            with --rate, draw new frames too, if the clip is not too large for both
+  --scale FACTOR            enlarge an 8-bit clip by 2 (sides of up to 1920) or 1.5 (up to 2432), to
+                            3840x2160 at most, and keep its rate; with --rate, draw new frames too,
+                            if the clip is not too large for both
   --motion SIZE             work out motion at full size (default up to 1280x720; 1920x1080 at most),
                             which follows 127 pixels a frame across and 63 up or down, or at half
                             size, which follows twice that and is faster, but a little less exact

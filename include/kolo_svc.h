@@ -157,9 +157,10 @@ struct HostDynCtrls {
   uint32_t mode;             // HostMode
   int16_t level;             // HostLevel
   uint16_t smart_fb_level;   // percent: how readily frames are repeated where little moves
-  int16_t input_copy;        // 0: leave out the outputs that coincide with an input
+  int16_t input_copy;        // 0: leave out the outputs that coincide with an input; those that end an interval, with
+                             // KOLO_KEY_ADVANCE_OUT_FRAME_SEQ, come all the same
   uint16_t left_frame_copy;  // 0: do not fill outputs that would repeat the previous input, except in an interval
-                             // in which no output coincides with it
+                             // in which no output coincides with it, delivered or left out
   uint32_t reserved1;
   double frame_rate_hint;      // input frames/s; 0: the stream's last one, at first and after low power the use case's
   uint16_t interp_rate;        // new frames between two inputs, at most 16
@@ -170,8 +171,8 @@ struct HostDynCtrls {
   uint16_t ext_ds_stride;  // of this call's half-size frames; both 0 if the use case fixed them
   uint16_t ext_ds_scanlines;
   // Super resolution; super_res_ctrls_t says more. With `scaling_enable` 0 the four values below are not read: those of
-  // the last frame drawn hold, even of a call that failed or of another use case, and at first the neutral ones. Give
-  // them anew after a reset: which frame was the last one drawn differs between the pipelines.
+  // the last frame enlarged hold, even of a call that failed or of another use case, and at first the neutral ones.
+  // Give them anew after a reset: which frame was the last one enlarged differs between the pipelines.
   uint8_t scaling_enable;
   uint8_t reserved3[3];
   double residual_gain;        // neutral: 1
@@ -350,6 +351,8 @@ ZOX_API uint32_t kolo_svc_get_inout_bufs_req_zod(ZodServiceContext* ctx, const H
 //   fewer                                it ends; call on while no inputs are required
 //   more, up to what a new stream needs  a new stream starts; outputs still owed are dropped
 //
+// A clip without frames needs no call: one without inputs right after open fails.
+//
 // The parallel pipeline works ahead. A stream begins with 2, 3 or 4 inputs instead of 2, so new controls, and what is
 // wrong with an input, show up to two calls later; draining takes more calls, some of which require neither inputs nor
 // outputs.
@@ -394,5 +397,5 @@ ZOX_API uint32_t kolo_svc_get_tuning_params_zod(void* buffer, uint32_t size);
 // from the next process call until deinit. A bad record fails the call and one that is cut off ends
 // it quietly; either way those before it stay applied.
 // Not every value counts: with KOLO_KEY_MVR_NO_OVERLAP (games) or KOLO_KEY_CAMERA_2X_INTO_1X_MV the engine sets more
-// than ten of them itself (src/algo/core/mc_config.cpp), and FRCTUNE_FBK_FRAME_RATE_THR never acts.
+// than ten of them itself, and FRCTUNE_FBK_FRAME_RATE_THR never acts.
 ZOX_API uint32_t kolo_svc_apply_tuning_params_frombuff_zod(ZodServiceContext* ctx, const void* buffer, uint32_t size);

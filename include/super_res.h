@@ -110,8 +110,8 @@ ZOX_API int32_t super_res_set_ctrls(super_res_ctx_impl* session, const super_res
 // Returns kSuperResNumScratch.
 ZOX_API uint32_t super_res_get_num_scratch_req(const super_res_ctx_impl* session);
 ZOX_API int32_t super_res_get_scratch_req(const super_res_ctx_impl* session, uint32_t* sizes, uint32_t count);
-// Each buffer is used from its offset on. That address must be a multiple of 4096 in the third, or compressed use cases
-// do not open. Both also load the networks.
+// Each buffer is used from its offset on. In the third buffer, address plus offset must be a multiple of 4096, or
+// compressed use cases do not open. Both also load the networks.
 ZOX_API int32_t super_res_set_scratch_from_buf_desc_arr(super_res_ctx_impl* session, const buf_desc_t* bufs,
                                                         uint32_t count);
 ZOX_API int32_t super_res_set_scratch_from_buf_desc_grp(super_res_ctx_impl* session, const buf_desc_grp_t* group,

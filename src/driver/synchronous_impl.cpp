@@ -354,7 +354,7 @@ int Impl::Process(const InParams& in, const OutParams& out, zod_driver_out_relea
   if (asleep_) return ZOX_FAIL(ZOX_FAILED, "%s: Unable to process in sleep mode\n");
   InParams voted = in;
   if (vote_mgr_->IsVoteLimitExceeded()) voted.dyn_ctrls.interp_bypass = 1;
-  // Without FINT, the copies of an input are made from its decoded frame.
+  // Without FINT, the copies of the next input are made from its decoded frame.
   if (!params_.fint_supported) voted.dyn_ctrls.bypass_motion_en = 0;
 
   const int status = pipeline_->Process(voted, out, release_meta);

@@ -9,7 +9,7 @@
 #include "zox/thread.h"
 
 // Stops the program with "source:line condition", in every build. Source and line are the assertion's name in crash
-// reports: they stay as they are when the code moves.
+// reports: a line that is written as a number stays as it is when the code moves.
 #define GEN_PIPELINE_ASSERT(source, line, condition) \
   ((condition) ? void() : ::gen_pipeline::os::AssertionFailed(source, line, #condition))
 

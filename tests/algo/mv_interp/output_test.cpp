@@ -103,7 +103,7 @@ TEST(Output, AFewMarksEscalateIfTheyHoldEnoughOfTheTexture) {
   }
 }
 
-TEST(Output, TheBarsFallBackAndASmallObjectByTheWeightsOfThePhase) {
+TEST(Output, BarsFallBackFullyAndSmallObjectsAccordingToThePhase) {
   Rig rig;
   rig.pair.meta.bb_box = {32, 95, 0, 255};
   rig.pair.meta.bb_blk_box = {4, 11, 0, 31};
