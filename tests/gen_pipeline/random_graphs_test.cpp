@@ -1,6 +1,7 @@
 // Random graphs of tasks, with random delays at the locks and their order checked.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <deque>
 #include <random>
