@@ -58,8 +58,8 @@ Bytes ToRgb(const PlanarFrame& frame, ColorMatrix matrix, Range range) {
 
 }  // namespace
 
-Status WritePng(const std::string& path, const PlanarFrame& frame, bool full_range) {
-  const ColorMatrix matrix = frame.height() <= kMaxBt601Height ? kBt601 : kBt709;
+Status WritePng(const std::string& path, const PlanarFrame& frame, uint32_t clip_height, bool full_range) {
+  const ColorMatrix matrix = clip_height <= kMaxBt601Height ? kBt601 : kBt709;
   const Bytes rgb = ToRgb(frame, matrix, full_range ? kFullRange : kLimitedRange);
 
   png_image image = {.version = PNG_IMAGE_VERSION,

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "host/frame_layout.h"
+#include "host/png.h"
 #include "host/session.h"
 #include "host/y4m.h"
 #include "host_test.h"
@@ -363,6 +364,11 @@ TEST_F(Convert, WritesPicturesOfOutputFrames) {
             "no picture of frame 3: the output ends with frame 2; out is not written");
   EXPECT_EQ(Run({"in", "out", "--rate", "30", "--picture", "1", "b.png"}), "");
   EXPECT_NE(ReadFile("a.png"), "");
+  EXPECT_EQ(ReadFile("a.png"), ReadFile("b.png"));
+
+  MakeClip(400, 300, 1);
+  EXPECT_EQ(Run({"in", "out", "--scale", "2", "--picture", "0", "a.png"}), "");
+  EXPECT_EQ(WritePng("b.png", OutputFrames()[0], /*clip_height=*/300, /*full_range=*/false).message, "");
   EXPECT_EQ(ReadFile("a.png"), ReadFile("b.png"));
 }
 
