@@ -3,9 +3,7 @@
 # "file:" keeps ffmpeg from taking a name for an address.
 
 ffmpeg=(ffmpeg -nostdin -loglevel error -y)
-# The offset is too small to matter. Without one, each reader of a transport stream starts its clock at the
-# first of the streams that it uses, and picture and sound fall out of step.
-ffmpeg_input=(-itsoffset 1us -i "file:$in")
+ffmpeg_input=(-i "file:$in")
 
 declare -A video=()  # ffprobe's properties of the input's video stream, and the duration of the whole
 frame_rate=          # at which the input is read
@@ -13,6 +11,10 @@ filters=()           # of the decoder
 pixel_format=yuv420p
 matrix=              # of the colours, as far as it is known
 encoder_options=()
+# A reader of a transport stream starts its clock at the first of the streams that it uses. So the decoder also reads
+# the sound and subtitles that the encoder keeps, and the encoder the picture; else these would fall out of step.
+decoder_also_reads=()
+encoder_also_reads=()
 # What the output is to hold: names of the input's inventory, and those that the same things have in the output's.
 declare -A kept=([video]=video [title]=title [chapters]=chapters)
 
@@ -125,9 +127,10 @@ choose_filters() {
 
 trial() { echo "$scratch/trial.${out##*.}"; }
 
-# output_takes OPTION...: whether ffmpeg writes this kind of file with these options, tried on a blank picture.
+# output_takes OPTION...: whether ffmpeg writes this kind of file with these options, tried on a blank picture. Ten
+# seconds, since some kinds leave out sound that has not begun by then.
 output_takes() {
-  "${ffmpeg[@]}" -f lavfi -i "color=size=176x144:duration=0.04,format=$pixel_format" "$@" -t 0.1 \
+  "${ffmpeg[@]}" -f lavfi -i "color=size=176x144:duration=0.04,format=$pixel_format" "$@" -t 10 \
     "file:$(trial)" 2>/dev/null
 }
 
@@ -214,13 +217,15 @@ make_size_even() {
 }
 
 choose_encoder_options() {
-  local index codec name picture
+  local index codec name timed picture
   # For each kind of stream its options so far, and how many the output has.
   local -A chosen=([sound]= [subtitles]= [attachment]=) count=([sound]=0 [subtitles]=0 [attachment]=0)
   if ! is_y4m "$in"; then
     while read -r index codec name; do keep_stream "$index" "$codec" "$name"; done < <(inventory "$in")
-    encoder_options=("${ffmpeg_input[@]}" -map 0:v ${chosen[sound]} ${chosen[subtitles]} ${chosen[attachment]})
-    encoder_options+=(-map_metadata 1)
+    timed=${chosen[sound]}${chosen[subtitles]}
+    encoder_options=("${ffmpeg_input[@]}" -map 0:v $timed ${chosen[attachment]} -map_metadata 1)
+    [[ -z $timed ]] || decoder_also_reads=(${timed//-map 1:/-map 0:} -c:s copy -frames 1 -f null /dev/null)
+    ((video[width] == 0)) || encoder_also_reads=(-map 1:V:0)  # ffmpeg copies none whose size it does not know yet
     # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it.
     if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && probe -of csv=p=0 -select_streams a -read_intervals '%+#1' \
       -show_entries packet=pts_time "file:$in" | LC_ALL=C awk -F, '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
@@ -259,18 +264,19 @@ say_what_times_differ() {
   ! is_y4m "$out" || return 0
   while read -r difference; do say "$out $difference"; done < <(
     packets_of "$out" 2>/dev/null | LC_ALL=C awk -F, -v frame_time="$(sed -n 's/^#tb 0: //p' "$scratch/plan")" \
-      -v microseconds="$(sed -n 's/^out_time_us=//p' "$scratch/read" 2>/dev/null | tail -n 1)" '
+      -v frames_read="$(sed -n 's/^frame=//p' "$scratch/read" 2>/dev/null | tail -n 1)" -v rate_read="$frame_rate" '
       function differ(a, b, most) { return a > b + most || b > a + most }
+      function number(fraction, terms) { split(fraction "/1", terms, "/"); return terms[1] / terms[2] }
       /^-?[0-9]/ { if (!frames++) first = $1; last = $1 }
       END {
         if (last <= first) exit
-        split(frame_time, terms, "/")
-        rate = terms[2] / terms[1]
+        rate = 1 / number(frame_time)
         # Some kinds have a gap behind the first frame, or do not say when the first ones are decoded.
         if (differ(frames - 1, (last - first) * rate, 2 + frames * 0.03))
           printf "has %.4g frames/s instead of %.4g\n", (frames - 1) / (last - first), rate
-        if (microseconds && differ(last - first, microseconds / 1e6, 0.5 + 4 / rate))
-          printf "lasts %.1f s instead of %.1f\n", last - first, microseconds / 1e6
+        seconds = rate_read ? frames_read / number(rate_read) : last - first
+        if (differ(last - first, seconds, 0.5 + 4 / rate))
+          printf "lasts %.1f s instead of %.1f\n", last - first, seconds
       }'
   )
 }
@@ -375,15 +381,17 @@ run_programs() {
     [[ $pixel_format == yuv420p ]] || ((video[width] % 2 == 0)) || filters+=("$(make_size_even)")
     "${ffmpeg[@]}" "${ffmpeg_input[@]}" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" \
       ${frame_rate:+-r "$frame_rate"} -pix_fmt $pixel_format -strict unofficial -f yuv4mpegpipe \
-      -progress "$scratch/read" - >"$decoded" 2>"$scratch/decoder.log" &
+      -progress "$scratch/read" - "${decoder_also_reads[@]}" >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)
   fi
   if ! is_y4m "$out"; then
     converted=$scratch/converted
     mkfifo "$converted"
-    # Without a probe, 119.88 frames/s stay so and do not become 120. The second output describes the first frame.
+    # Without a probe, 119.88 frames/s stay so and do not become 120. The second output describes the first frame. It
+    # ends by time: with -frames, ffmpeg 5 would go on reading for it, and write all pictures before the sound.
     "${ffmpeg[@]}" -f yuv4mpegpipe -fpsprobesize 0 -i - "${encoder_options[@]}" "file:$part" \
-      -map 0:v -c copy -frames:v 1 -f framecrc "$scratch/plan" <"$converted" 2>"$scratch/encoder.log" &
+      -map 0:v "${encoder_also_reads[@]}" -c copy -t 0.001 -f framecrc "$scratch/plan" \
+      <"$converted" 2>"$scratch/encoder.log" &
     encoder=$! ffmpeg_jobs+=($!)
   fi
   "$programs/zod_host" "${host_options[@]}" "$host_in" - <"$decoded" >"$converted" &
@@ -396,7 +404,7 @@ run_programs() {
 
   # One failure brings on the others, through the pipes: name the first.
   # The encoder does not count it as one when the last bytes find no room.
-  if [[ -n $encoder ]] && ! grep -q '^pipe:' "$scratch/encoder.log"; then
+  if [[ -n $encoder ]] && ! grep -qE '^pipe:|input file -\.$' "$scratch/encoder.log"; then
     cat "$scratch/encoder.log" >&2
     if ((encoder_status != 0)) || grep -qE 'Error (writing trailer|closing file)' "$scratch/encoder.log"; then
       give_up "ffmpeg cannot write $out"

@@ -14,13 +14,15 @@ make_video() {
 
 sound='-map 1'
 extras='-map 1 -map 2 -metadata title=Holiday'
-hdr='-pix_fmt yuv420p10le -color_trc smpte2084'
+hdr='-pix_fmt yuv420p10le -vf setparams=color_trc=smpte2084'
 interlaced='-vf setfield=tff -flags +ildct'
 fields='-vf settb=1001/30000,setpts=N,tinterlace=interleave_top -r 15000/1001 -flags +ildct'
 slowed='-vf select=lt(n\,16)+not(mod(n\,2)) -fps_mode vfr'
 odd='-vf lutyuv=y=210,crop=319:191:exact=1'
 film_on_dvd='-vf settb=1001/60000,setpts=floor(N*2.5) -fps_mode passthrough -enc_time_base 1001/60000'
 jittery='-vf settb=1/90000,setpts=N*3000+random(0)*1200 -fps_mode passthrough -enc_time_base 1/90000'
+late_sound='-map 1 -af asetpts=PTS+0.5/TB'
+late_picture='-map 1 -vf setpts=PTS+0.5/TB -fps_mode passthrough'
 pictures='-map 0 -map 0 -c:v:2 mjpeg -frames:v:2 1 -disposition:v:2 attached_pic'
 hurried="-vf settb=1/120,setpts=if(lt(N\,4)\,N\,4*N-9) -fps_mode vfr -enc_time_base 1/120 $sound"
 
@@ -31,6 +33,11 @@ cut_in_half() { truncate -s $(($(stat -c %s "$1") / 2)) "$1" && over_earlier "$@
 turning_interlaced() {
   ffmpeg -nostdin -loglevel error -f lavfi -i testsrc2=size=320x192:rate=60:duration=2 \
     -vf tinterlace=interleave_top -flags +ildct later.ts && cat later.ts >>"$1" && rm later.ts && "$run" "$@"
+}
+# Makes fifteen seconds of it. The output must have picture and sound side by side.
+fifteen_times() {
+  ffmpeg -nostdin -loglevel error -stream_loop 14 -i "$1" -c copy long.mkv && mv long.mkv "$1" && "$run" "$@" &&
+    ffprobe -loglevel error -show_entries packet=codec_type -of csv=p=0 "$2" | uniq -c | awk '$1 > 9 { exit 1 }'
 }
 without_its_start() {
   ffmpeg -nostdin -loglevel error -ss 0.5 -i "$1" -c copy rest.mp4 && mv rest.mp4 "$1" && "$run" "$@"
@@ -72,7 +79,7 @@ variable_rate | a.mp4 | $hurried    | plain        | b.mp4    | 0 | read at 30 f
 slower_parts  | a.mp4 | $slowed     | plain        | b.mp4    | 0 | stay as uneven as they are | r_frame_rate=60/1
 film_on_dvd   | a.mp4 | $film_on_dvd | plain       | b.mp4    | 0 | 30 frames in | r_frame_rate=48000/1001
 jittery       | a.mp4 | $jittery    | plain        | b.mp4    | 0 | 30 frames in | r_frame_rate=60/1 nb_frames=59
-b_frames      | a.avi | -c:v mpeg4 -bf 1 | plain   | b.mp4    | 0 | 31 frames in | r_frame_rate=60/1
+b_frames      | a.avi | -c:v mpeg4 -bf 1 | plain   | b.mp4    | 0 | 30 frames in | r_frame_rate=60/1
 film_in_fields| a.mp4 | $interlaced | plain        | b.mp4    | 0 | deinterlaced | field_order=progressive nb_frames=59
 fields        | a.mp4 | $fields     | plain        | b.mp4    | 0 | read at 30000/1001 frames/s | field_order=progressive nb_frames=59
 later_fields  | a.ts  |             | turning_interlaced | b.mp4 | 0 | one for each field | r_frame_rate=120/1
@@ -84,9 +91,13 @@ camera_colours| a.avi | -c:v mjpeg  | plain        | b.mp4    | 0 | 29 interpola
 rgb           | a.mov | -c:v qtrle  | plain        | b.mp4    | 0 | 29 interpolated | color_space=smpte170m
 odd_size      | a.y4m | $odd        | with_its_darkest | b.mp4 | 0 | YMIN=2 | width=320 height=192
 odd_and_deep  | a.mkv | $odd -c:v ffv1 -pix_fmt yuv420p10le | plain | b.mp4 | 0 | interpolated | width=320 height=192
-gif           | a.mp4 |             | plain        | b.gif    | 0 | b.gif lasts | codec_name=gif
+gif           | a.mp4 |             | plain        | b.gif 200 | 0 | b.gif lasts | codec_name=gif
 fixed_rates   | a.mp4 |             | plain        | b.mpg 120 | 0 | b.mpg has 60 frames/s instead of 120 | r_frame_rate=60/1
 raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
+late_sound    | a.mp4 | $late_sound | plain        | b.mp4    | 0 | interpolated | codec_name=aac nb_frames=45
+late_in_ts    | a.ts  | $late_sound | plain        | b.mkv    | 0 | interpolated | codec_name=mp2 start_time=0.489000
+late_picture  | a.ts  | $late_picture | plain      | b.mp4    | 0 | 45 frames in | codec_name=h264
+long          | a.mkv | $sound      | fifteen_times | b.mkv  | 0 | interpolated | r_frame_rate=60/1
 cut_sound     | a.mp4 | $sound      | without_its_start | b.mkv | 0 | interpolated | duration=0.500000
 surround      | a.mkv | $sound -c:a ac3 -ac 6 | plain | b.webm | 0 | interpolated | codec_name=opus channel_layout=5.1
 two_sounds    | a.mkv | $sound $sound -c:a:0 aac -c:a:1 flac | plain | b.ts | 0 | interpolated | codec_name=aac codec_name=mp2
