@@ -2,6 +2,8 @@
 # A Y4M clip needs no decoder or encoder, as a rule. `convert_video`, at the end, has the steps in their order.
 # "file:" keeps ffmpeg from taking a name for an address.
 
+export LC_ALL=C  # numbers have a decimal point
+
 ffmpeg=(ffmpeg -nostdin -loglevel error -y)
 ffmpeg_input=(-i "file:$in")
 
@@ -67,16 +69,19 @@ is_interlaced() {
 examine_fields() {
   local change=lavfi.signalstats.YDIF
   decode_middle -frames:v 200 -vf "bwdif=mode=send_field,signalstats,metadata=print:key=$change:file=-" -f null |
-    LC_ALL=C awk -F '[:=]' '
-      /pts_time/ { time = $NF; if (!fields++) start = time }
+    awk -F '[:=]' '
+      /pts_time/ {
+        if (fields++ && ++count[$NF - time] > most) most = count[usual = $NF - time]  # the mean would include any gap
+        time = $NF
+      }
       /YDIF/ && fields > 1 { sum[fields % 2] += $NF }
-      END { print (sum[0] < sum[1] * 0.8 ? 1 : 2), (fields > 1 ? 2 * (time - start) / (fields - 1) : 0) }'
+      END { print (sum[0] < sum[1] * 0.8 ? 1 : 2), 2 * usual }'
 }
 
 # Prints the rate that most of the input shows; nothing for one frame. ffmpeg would take the highest, or the header's.
 usual_rate() {
   # The rates over four gaps: there, jitter cancels out, and so do the two and three fields of films on DVDs.
-  LC_ALL=C awk -F, -v frame_time="$frame_time" '
+  awk -F, -v frame_time="$frame_time" '
     NF >= 4 {
       # DVDs give few packets a time. With B-frames those that lead have none, and overlap with the next.
       now = $1 == "N/A" ? now + $2 : $1
@@ -86,12 +91,14 @@ usual_rate() {
       if (count > 3 && now > time[count - 4]) print 4 / (now - time[count - 4])
       time[count++] = last = now
     }
-    END { if (count < 5 && now > time[0]) print (count - 1) / (now - time[0]) }' "$scratch/packets" | LC_ALL=C sort -g |
-    LC_ALL=C awk -v stated="${video[r_frame_rate]}" -v moments="${moments:-1}" '
+    END { if (count < 5 && now > time[0]) print (count - 1) / (now - time[0]) }' "$scratch/packets" | sort -g |
+    awk -v stated="${video[r_frame_rate]}" -v moments="${moments:-1}" '
       function near(a, b, share) { return a > b * (1 - share) && a < b * (1 + share) }
       { rates[count++] = $1; seconds += 1 / $1 }
       END {
         if (!count) exit
+        # A recording that stalled goes on with a burst: the frames that came meanwhile, one a millisecond or so.
+        while (rates[count - 1] > 250 && rates[count - 1] > 4 * count / seconds) --count
         slow = 0
         while (rates[slow] < count / seconds * 0.85) ++slow  # at these, frames would be lost
         rate = rates[slow + int((count - slow) * 0.7)]
@@ -228,7 +235,7 @@ choose_encoder_options() {
     ((video[width] == 0)) || encoder_also_reads=(-map 1:V:0)  # ffmpeg copies none whose size it does not know yet
     # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it.
     if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && probe -of csv=p=0 -select_streams a -read_intervals '%+#1' \
-      -show_entries packet=pts_time "file:$in" | LC_ALL=C awk -F, '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
+      -show_entries packet=pts_time "file:$in" | awk -F, '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
       encoder_options+=(-copypriorss 0)
     fi
   fi
@@ -263,7 +270,7 @@ say_what_times_differ() {
   local difference
   ! is_y4m "$out" || return 0
   while read -r difference; do say "$out $difference"; done < <(
-    packets_of "$out" 2>/dev/null | LC_ALL=C awk -F, -v frame_time="$(sed -n 's/^#tb 0: //p' "$scratch/plan")" \
+    packets_of "$out" 2>/dev/null | awk -F, -v frame_time="$(sed -n 's/^#tb 0: //p' "$scratch/plan")" \
       -v frames_read="$(sed -n 's/^frame=//p' "$scratch/read" 2>/dev/null | tail -n 1)" -v rate_read="$frame_rate" '
       function differ(a, b, most) { return a > b + most || b > a + most }
       function number(fraction, terms) { split(fraction "/1", terms, "/"); return terms[1] / terms[2] }

@@ -23,11 +23,17 @@ film_on_dvd='-vf settb=1001/60000,setpts=floor(N*2.5) -fps_mode passthrough -enc
 jittery='-vf settb=1/90000,setpts=N*3000+random(0)*1200 -fps_mode passthrough -enc_time_base 1/90000'
 late_sound='-map 1 -af asetpts=PTS+0.5/TB'
 late_picture='-map 1 -vf setpts=PTS+0.5/TB -fps_mode passthrough'
+in_ms='-fps_mode passthrough -enc_time_base 1/1000'
+stalled="-vf settb=1/1000,setpts=if(between(N\,9\,20)\,670+N\,N*33) $in_ms"
+fields_and_gap="-vf tinterlace=interleave_top,settb=1/1000,setpts=N*40+400*gt(N\,9) $in_ms -g 1 -flags +ildct"
 pictures='-map 0 -map 0 -c:v:2 mjpeg -frames:v:2 1 -disposition:v:2 attached_pic'
 hurried="-vf settb=1/120,setpts=if(lt(N\,4)\,N\,4*N-9) -fps_mode vfr -enc_time_base 1/120 $sound"
 
 plain() { "$run" "$@"; }
 on_one_core() { taskset -c "$(taskset -cp $$ | grep -oE '[0-9]+$')" "$run" "$@"; }
+with_decimal_comma() {
+  localedef -i de_DE -f UTF-8 "$folder/de_DE.UTF-8" && LOCPATH=$folder LC_ALL=de_DE.UTF-8 "$run" "$@"
+}
 over_earlier() { echo earlier >"$2" && "$run" "$@"; }
 cut_in_half() { truncate -s $(($(stat -c %s "$1") / 2)) "$1" && over_earlier "$@"; }
 turning_interlaced() {
@@ -80,8 +86,10 @@ slower_parts  | a.mp4 | $slowed     | plain        | b.mp4    | 0 | stay as unev
 film_on_dvd   | a.mp4 | $film_on_dvd | plain       | b.mp4    | 0 | 30 frames in | r_frame_rate=48000/1001
 jittery       | a.mp4 | $jittery    | plain        | b.mp4    | 0 | 30 frames in | r_frame_rate=60/1 nb_frames=59
 b_frames      | a.avi | -c:v mpeg4 -bf 1 | plain   | b.mp4    | 0 | 30 frames in | r_frame_rate=60/1
-film_in_fields| a.mp4 | $interlaced | plain        | b.mp4    | 0 | deinterlaced | field_order=progressive nb_frames=59
+stalled       | a.mkv | $stalled    | plain        | b.mp4    | 0 | read at 30 frames/s | r_frame_rate=60/1
+film_in_fields| a.mp4 | $interlaced | with_decimal_comma | b.mp4 | 0 | deinterlaced | field_order=progressive nb_frames=59
 fields        | a.mp4 | $fields     | plain        | b.mp4    | 0 | read at 30000/1001 frames/s | field_order=progressive nb_frames=59
+fields_and_gap| a.mkv | $fields_and_gap | plain    | b.mp4    | 0 | read at 50 frames/s, one for each field | r_frame_rate=100/1
 later_fields  | a.ts  |             | turning_interlaced | b.mp4 | 0 | one for each field | r_frame_rate=120/1
 interlaced_y4m| a.y4m | $interlaced | plain        | b.y4m    | 0 | deinterlaced | field_order=progressive
 other_colours | a.y4m | -pix_fmt yuv444p | plain   | b.y4m    | 0 | 29 interpolated | pix_fmt=yuv420p
