@@ -9,8 +9,8 @@
 //   kolo_svc_deinit_zod
 //
 // Reset, low power and tuning may come at any time between init and deinit. Every call runs to its
-// end on the caller's thread; make one call at a time for each context. host/session.h is a worked
-// example. Clear every record before its first use: fields named `reserved` are not read.
+// end on the caller's thread; make one call at a time for each context. The project's small host is
+// a worked example. Clear every record before its first use: fields named `reserved` are not read.
 #pragma once
 
 #include <cstddef>

@@ -9,7 +9,7 @@
 // Members in capitals carry the name of their tuning parameter without "FRCTUNE_" (in the blocks
 // that exist twice also without "REF8_", "XCHK32_" and so on; SCROLL_FB_EN, MV2X_DIFF_THR and
 // EN_MVR_FULLRES_NO_OVERLAP have no parameter). Tuned values are not checked against their range:
-// whoever reads one must stay safe with any value. The built-in values: algo/core/mc_config_tables.cpp.
+// whoever reads one must stay safe with any value.
 //
 // fb: fallback, the retreat from motion compensation towards blending or repeating frames, for a
 // whole pair (gfb, global) or for some blocks (lfb, local). A factor runs from 0 (none) to 64 (full).

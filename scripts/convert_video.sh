@@ -5,7 +5,6 @@
 export LC_ALL=C  # numbers have a decimal point
 
 ffmpeg=(ffmpeg -nostdin -loglevel error -y)
-ffmpeg_input=(-i "file:$in")
 
 declare -A video=()  # ffprobe's properties of the input's video stream, and the duration of the whole
 frame_rate=          # at which the input is read
@@ -202,7 +201,7 @@ keep_stream() {
   for try in "${tries[@]}"; do
     options="${chosen[$kind]} -map 1:$1 ${try/N/$type:${count[$kind]}}"
     # Some kinds of file take any stream, as mere data.
-    if output_takes "${ffmpeg_input[@]}" -map 0:v $options && grep -qxF "$name" <<<"$(names_in "$(trial)")"; then
+    if output_takes -i "file:$in" -map 0:v $options && grep -qxF "$name" <<<"$(names_in "$(trial)")"; then
       chosen[$kind]=$options
       kept[$3]=$name
       ((++count[$kind]))
@@ -230,7 +229,7 @@ choose_encoder_options() {
   if ! is_y4m "$in"; then
     while read -r index codec name; do keep_stream "$index" "$codec" "$name"; done < <(inventory "$in")
     timed=${chosen[sound]}${chosen[subtitles]}
-    encoder_options=("${ffmpeg_input[@]}" -map 0:v $timed ${chosen[attachment]} -map_metadata 1)
+    encoder_options=(-i "file:$in" -map 0:v $timed ${chosen[attachment]} -map_metadata 1)
     [[ -z $timed ]] || decoder_also_reads=(${timed//-map 1:/-map 0:} -c:s copy -frames 1 -f null /dev/null)
     ((video[width] == 0)) || encoder_also_reads=(-map 1:V:0)  # ffmpeg copies none whose size it does not know yet
     # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it.
@@ -386,7 +385,7 @@ run_programs() {
     filters+=(setfield=prog)
     # ffmpeg writes a Y4M of more than 8 bits wrongly if its width is odd.
     [[ $pixel_format == yuv420p ]] || ((video[width] % 2 == 0)) || filters+=("$(make_size_even)")
-    "${ffmpeg[@]}" "${ffmpeg_input[@]}" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" \
+    "${ffmpeg[@]}" -i "file:$in" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" \
       ${frame_rate:+-r "$frame_rate"} -pix_fmt $pixel_format -strict unofficial -f yuv4mpegpipe \
       -progress "$scratch/read" - "${decoder_also_reads[@]}" >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)
