@@ -69,12 +69,13 @@ examine_fields() {
   local change=lavfi.signalstats.YDIF
   decode_middle -frames:v 200 -vf "bwdif=mode=send_field,signalstats,metadata=print:key=$change:file=-" -f null |
     awk -F '[:=]' '
-      /pts_time/ {
-        if (fields++ && ++count[$NF - time] > most) most = count[usual = $NF - time]  # the mean would include any gap
-        time = $NF
-      }
+      /pts_time/ { if (fields++) total += gaps[fields] = $NF - last; last = $NF }
       /YDIF/ && fields > 1 { sum[fields % 2] += $NF }
-      END { print (sum[0] < sum[1] * 0.8 ? 1 : 2), 2 * usual }'
+      END {
+        # The mean gap between fields, less those where the recording itself has one.
+        for (i in gaps) if (gaps[i] < 2 * total / (fields - 1)) { usual += gaps[i]; ++count }
+        print (sum[0] < sum[1] * 0.8 ? 1 : 2), (count ? 2 * usual / count : 0)
+      }'
 }
 
 # Prints the rate that most of the input shows; nothing for one frame. ffmpeg would take the highest, or the header's.
