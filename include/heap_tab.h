@@ -29,7 +29,7 @@ struct heap_tab_t {
   uint32_t min_available;  // the least that heap_tab_print has seen
   uint32_t border_count;
   uintptr_t border[HEAP_TAB_MAX_BORDER];  // where one page ends and the next begins, ascending
-  uint64_t mutex[5];  // room for a mutex of the OS, which guards the nodes, node_count and min_available
+  uint64_t mutex[6];  // room for a mutex of the OS, which guards the nodes, node_count and min_available
 };
 
 struct heap_tab_part_t {

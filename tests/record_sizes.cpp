@@ -1,4 +1,4 @@
-// The sizes and offsets that records have on a 32-bit host. This file is compiled with -mx32 and never run.
+// The sizes and offsets that records have on a 32-bit host. This file is compiled for 32-bit pointers and never run.
 #include <cstddef>
 
 static_assert(sizeof(void*) == 4);

@@ -2,14 +2,19 @@
 // so for every machine, and the few block sums that loops do badly.
 #pragma once
 
+#ifdef __x86_64__
 #include <emmintrin.h>
+#else
+#define SIMDE_ENABLE_NATIVE_ALIASES
+#include <simde/x86/sse2.h>  // the same functions for other processors
+#endif
 
 #include <cstddef>
 #include <cstdint>
 
 // Builds a function for 16-, 32- and 64-byte vectors; the loader picks one. It pays for a row or a block of work per
-// call. The thread sanitizer cannot load such functions.
-#ifdef __SANITIZE_THREAD__
+// call. The thread sanitizer cannot load such functions, and other processors need none.
+#if defined(__SANITIZE_THREAD__) || !defined(__x86_64__)
 #define SEBU_CLONES
 #else
 #define SEBU_CLONES __attribute__((target_clones("default", "arch=x86-64-v3", "arch=x86-64-v4")))
@@ -34,8 +39,8 @@ SEBU_INLINE __m128i Load16(const uint8_t* bytes) { return _mm_loadu_si128(reinte
 
 // 8 bytes of a row, then 8 of the row below.
 SEBU_INLINE __m128i LoadTwoRows(const uint8_t* row, ptrdiff_t stride) {
-  const __m128i upper = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row));
-  return _mm_castps_si128(_mm_loadh_pi(_mm_castsi128_ps(upper), reinterpret_cast<const __m64*>(row + stride)));
+  return _mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(row)),
+                            _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row + stride)));
 }
 
 // The total of the two sums that _mm_sad_epu8 leaves in a register.

@@ -1,5 +1,4 @@
 // Cache maintenance, and memory regions as anonymous mappings.
-#include <emmintrin.h>
 #include <sys/mman.h>
 
 #include <cerrno>
@@ -11,6 +10,7 @@
 #include "immortal.h"
 #include "mosk.h"
 #include "platform_test.h"
+#include "sebu.h"
 
 namespace {
 

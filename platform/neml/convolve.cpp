@@ -1,6 +1,8 @@
 #include "neml/convolve.h"
 
+#ifdef __x86_64__
 #include <immintrin.h>
+#endif
 
 #include <algorithm>
 #include <cstring>
@@ -16,6 +18,7 @@ SEBU_INLINE int32_t Word(const Pair& pair) {
   return word;
 }
 
+#ifdef __x86_64__
 #define NEML_VNNI __attribute__((target("avx512f,avx512bw,avx512vnni")))
 
 // One run of `kOutputs` outputs from `first` on. All sums stay in registers.
@@ -58,6 +61,7 @@ NEML_VNNI void ConvolveRowVnni(const Layer& layer, const Pair* const* rows, Pair
     if (first < layer.outputs) ConvolveRunVnni<2>(layer, rows, out, x, first);
   }
 }
+#endif
 
 }  // namespace
 
@@ -88,6 +92,11 @@ SEBU_CLONES void ConvolveRowPlain(const Layer& layer, const Pair* const* rows, P
   }
 }
 
-ConvolveRow FastestConvolveRow() { return __builtin_cpu_supports("avx512vnni") ? ConvolveRowVnni : ConvolveRowPlain; }
+ConvolveRow FastestConvolveRow() {
+#ifdef __x86_64__
+  if (__builtin_cpu_supports("avx512vnni")) return ConvolveRowVnni;
+#endif
+  return ConvolveRowPlain;
+}
 
 }  // namespace neml

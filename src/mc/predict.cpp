@@ -53,7 +53,7 @@ enum class Rounding { kUp, kDown };
 SEBU_INLINE void CopyMean(const uint8_t* a, const uint8_t* b, Rounding rounding, uint8_t* to) {
   const __m128i first = sebu::Load16(a), second = sebu::Load16(b);
   const __m128i excess = _mm_and_si128(_mm_xor_si128(first, second), _mm_set1_epi8(rounding == Rounding::kDown));
-  _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_sub_epi8(_mm_avg_epu8(first, second), excess));
+  _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_subs_epu8(_mm_avg_epu8(first, second), excess));
 }
 
 // Ten-bit samples have six bits to spare.

@@ -85,7 +85,7 @@ int ClippedSad8x8(const uint8_t* a, const uint8_t* b, ptrdiff_t stride, uint8_t 
   sebu::Block8x8 own = sebu::Load8x8(a, stride), other = sebu::Load8x8(b, stride);
   for (int i = 0; i < 4; ++i) {
     const __m128i p = own.row_pairs[i], q = other.row_pairs[i];
-    own.row_pairs[i] = _mm_min_epu8(_mm_sub_epi8(_mm_max_epu8(p, q), _mm_min_epu8(p, q)), _mm_set1_epi8(clip));
+    own.row_pairs[i] = _mm_min_epu8(_mm_subs_epu8(_mm_max_epu8(p, q), _mm_min_epu8(p, q)), _mm_set1_epi8(clip));
   }
   return sebu::Sad8x8(own, {});
 }
