@@ -119,9 +119,9 @@ class ClipExchange : public FrameExchange {
     UnpackFrame(bytes, plan_.out_port, options_.scale, out_frame_);
     for (const PictureRequest& picture : options_.pictures) {
       if (picture.frame != tally_.frames_out()) continue;
-      if (Status status = WritePng(picture.path, out_frame_, plan_.in.height, plan_.out.IsFullRange()); !status.ok()) {
-        return status;
-      }
+      const Status status =
+          WritePng(picture.path, out_frame_, plan_.in.width, plan_.in.height, plan_.out.IsFullRange());
+      if (!status.ok()) return status;
     }
     return writer_.Write(out_frame_);
   }

@@ -21,6 +21,7 @@ struct ColorMatrix {
 
 constexpr ColorMatrix kBt601 = {0.299f, 0.114f};
 constexpr ColorMatrix kBt709 = {0.2126f, 0.0722f};
+constexpr uint32_t kMaxBt601Width = 1024;
 constexpr uint32_t kMaxBt601Height = 576;
 
 // From 8-bit samples to a luma of 0 to 255 and a chroma of -127.5 to 127.5.
@@ -58,8 +59,9 @@ Bytes ToRgb(const PlanarFrame& frame, ColorMatrix matrix, Range range) {
 
 }  // namespace
 
-Status WritePng(const std::string& path, const PlanarFrame& frame, uint32_t clip_height, bool full_range) {
-  const ColorMatrix matrix = clip_height <= kMaxBt601Height ? kBt601 : kBt709;
+Status WritePng(const std::string& path, const PlanarFrame& frame, uint32_t clip_width, uint32_t clip_height,
+                bool full_range) {
+  const ColorMatrix matrix = clip_width <= kMaxBt601Width && clip_height <= kMaxBt601Height ? kBt601 : kBt709;
   const Bytes rgb = ToRgb(frame, matrix, full_range ? kFullRange : kLimitedRange);
 
   png_image image = {.version = PNG_IMAGE_VERSION,

@@ -8,8 +8,9 @@
 
 namespace host {
 
-// A clip does not name its colour matrix: as players do, this takes BT.601 up to 576 rows, else BT.709. The rows are
-// those of the input clip, since an enlarged frame keeps its colours.
-Status WritePng(const std::string& path, const PlanarFrame& frame, uint32_t clip_height, bool full_range);
+// A clip does not name its colour matrix: as players do, this takes BT.601 up to 1024x576, else BT.709. The size is
+// that of the input clip, since an enlarged frame keeps its colours.
+Status WritePng(const std::string& path, const PlanarFrame& frame, uint32_t clip_width, uint32_t clip_height,
+                bool full_range);
 
 }  // namespace host

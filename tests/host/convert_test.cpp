@@ -368,7 +368,8 @@ TEST_F(Convert, WritesPicturesOfOutputFrames) {
 
   MakeClip(400, 300, 1);
   EXPECT_EQ(Run({"in", "out", "--scale", "2", "--picture", "0", "a.png"}), "");
-  EXPECT_EQ(WritePng("b.png", OutputFrames()[0], /*clip_height=*/300, /*full_range=*/false).message, "");
+  EXPECT_EQ(WritePng("b.png", OutputFrames()[0], /*clip_width=*/400, /*clip_height=*/300, /*full_range=*/false).message,
+            "");
   EXPECT_EQ(ReadFile("a.png"), ReadFile("b.png"));
 }
 

@@ -86,16 +86,17 @@ TEST_F(Y4m, SaysWhatIsWrong) {
 
 TEST_F(Png, HoldsTheFramesColours) {
   const struct {
-    uint32_t height, clip_height, bits;
+    uint32_t height, clip_width, clip_height, bits;
     bool full_range;
     uint16_t y, u, v;
     std::vector<int> rgb;
   } cases[] = {
-      {3, 3, 8, false, 81, 90, 240, {255, 0, 0}},      // BT.601
-      {721, 721, 8, false, 173, 42, 26, {0, 255, 0}},  // BT.709
-      {721, 361, 8, false, 81, 90, 240, {255, 0, 0}},  // enlarged
-      {3, 3, 8, true, 29, 255, 107, {0, 0, 255}},      // full range
-      {3, 3, 10, false, 326, 361, 960, {255, 0, 0}},   // 10 bits
+      {3, 61, 3, 8, false, 81, 90, 240, {255, 0, 0}},        // BT.601
+      {721, 61, 721, 8, false, 173, 42, 26, {0, 255, 0}},    // BT.709
+      {3, 1280, 536, 8, false, 173, 42, 26, {0, 255, 0}},    // wide
+      {721, 1024, 576, 8, false, 81, 90, 240, {255, 0, 0}},  // enlarged
+      {3, 61, 3, 8, true, 29, 255, 107, {0, 0, 255}},        // full range
+      {3, 61, 3, 10, false, 326, 361, 960, {255, 0, 0}},     // 10 bits
   };
   constexpr uint32_t kWidth = 61;
   for (const auto& c : cases) {
@@ -106,7 +107,7 @@ TEST_F(Png, HoldsTheFramesColours) {
     fill(frame.y_row(0), frame.u_row(0), c.y);
     fill(frame.u_row(0), frame.v_row(0), c.u);
     fill(frame.v_row(0), frame.data() + frame.size(), c.v);
-    ASSERT_EQ(WritePng("a.png", frame, c.clip_height, c.full_range).message, "");
+    ASSERT_EQ(WritePng("a.png", frame, c.clip_width, c.clip_height, c.full_range).message, "");
 
     png_image image = {.version = PNG_IMAGE_VERSION};
     ASSERT_TRUE(png_image_begin_read_from_file(&image, "a.png")) << image.message;
