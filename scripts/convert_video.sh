@@ -5,15 +5,17 @@
 export LC_ALL=C  # numbers have a decimal point
 
 ffmpeg=(ffmpeg -nostdin -loglevel error -y)
+search=()  # options for whoever lists or reads the input's streams
 
-declare -A video=()  # ffprobe's properties of the input's video stream, and the duration of the whole
+declare -A video=()  # ffprobe's properties of the input's video stream, and a few of the whole
 frame_rate=          # at which the input is read
 filters=()           # of the decoder
 pixel_format=yuv420p
 matrix=              # of the colours, as far as it is known
 encoder_options=()
-# A reader of a transport stream starts its clock at the first of the streams that it uses. So the decoder also reads
-# the sound and subtitles that the encoder keeps, and the encoder the picture; else these would fall out of step.
+# A reader of a transport stream starts its clock at the first of the streams that it uses, and sets it anew where the
+# picture or sound jumps. So all readers also read the picture and the sound that the encoder keeps; else these would
+# fall out of step.
 decoder_also_reads=()
 encoder_also_reads=()
 # What the output is to hold: names of the input's inventory, and those that the same things have in the output's.
@@ -45,7 +47,9 @@ examine_input() {
   [[ -f $in ]] || return 0  # a pipe can be read only once
   while IFS='=' read -r key value; do
     [[ -z $key ]] || video[$key]=$value
-  done < <(probe -select_streams V:0 -show_entries stream:format=duration "file:$in")
+  done < <(probe -select_streams V:0 -show_entries stream:format=duration,format_name,start_time "file:$in")
+  # DVDs do not list their streams: subtitles show when the first ones come.
+  [[ ${video[format_name]-} != mpeg ]] || search=(-probesize 200M -analyzeduration 200M)
   ! host_reads_input || return 0
   ! is_cut_off || give_up "$in is cut off"
   [[ -n ${video[width]-} ]] || give_up "ffmpeg finds no video in $in"
@@ -134,10 +138,10 @@ choose_filters() {
 
 trial() { echo "$scratch/trial.${out##*.}"; }
 
-# output_takes OPTION...: whether ffmpeg writes this kind of file with these options, tried on a blank picture. Ten
-# seconds, since some kinds leave out sound that has not begun by then.
+# output_takes OPTION...: whether ffmpeg writes this kind of file with these options, tried on a blank picture.
+trial_seconds=10
 output_takes() {
-  "${ffmpeg[@]}" -f lavfi -i "color=size=176x144:duration=0.04,format=$pixel_format" "$@" -t 10 \
+  "${ffmpeg[@]}" -f lavfi -i "color=size=176x144:duration=0.04,format=$pixel_format" "$@" -t $trial_seconds \
     "file:$(trial)" 2>/dev/null
 }
 
@@ -175,7 +179,8 @@ choose_colours() {
 # inventory FILE: a line "INDEX CODEC NAME" for each stream, such as "2 aac sound 2", and "- - title", "- - chapters".
 inventory() {
   local stream=stream=index,codec_name,codec_type,codec_tag_string:stream_disposition=attached_pic
-  probe -of compact=nokey=1 -show_entries "$stream:chapter=start:format_tags=title" "file:$1" | awk -F'|' '
+  probe "${search[@]}" -of compact=nokey=1 -show_entries "$stream:chapter=start:format_tags=title" "file:$1" |
+    awk -F'|' '
       BEGIN { word["audio"] = "sound"; word["subtitle"] = "subtitles" }
       $1 == "stream" && $6 ~ /^[01]$/ && !($4 == "data" && $5 == "text") {  # mp4 keeps its chapters in such data
         name = $6 == 1 ? "cover art" : $4 in word ? word[$4] : $4
@@ -187,12 +192,28 @@ inventory() {
 
 names_in() { inventory "$1" | cut -d' ' -f3-; }
 
+# reach_sound INDEX: makes the trials last until it has begun, or some kinds of file would leave it out.
+reach_sound() {
+  trial_seconds=$(
+    probe "${search[@]}" -of csv=p=0 -select_streams "$1" -read_intervals '%+#1' -show_entries packet=pts_time \
+      "file:$in" | awk -v seconds="$trial_seconds" -v start="${video[start_time]}" '
+      $1 - start + 10 > seconds { seconds = $1 - start + 10 }
+      END { print seconds }'
+  )
+}
+
 # keep_stream INDEX CODEC NAME: as it is if the output can hold that, else converted, else not at all.
 keep_stream() {
-  local kind=${3% [0-9]*} type name try options tries=('-c:N copy' '')  # '' is the output's usual codec
+  local kind=${3% [0-9]*} reader=1 type name try options tries=('-c:N copy' '')  # '' is the output's usual codec
   case $kind in
-    sound) type=a tries+=('-filter:N aformat=channel_layouts=mono|stereo|3.0|quad|5.0|5.1|6.1|7.1') ;;  # not 5.1(side)
-    subtitles) type=s tries+=('-c:N mov_text') ;;  # mp4 has no usual one
+    sound)
+      type=a tries+=('-filter:N aformat=channel_layouts=mono|stereo|3.0|quad|5.0|5.1|6.1|7.1')  # not 5.1(side)
+      reach_sound "$1"
+      ;;
+    subtitles)
+      type=s tries+=('-c:N mov_text')  # mp4 has no usual one
+      [[ $2 == dvb_teletext ]] || reader=own  # teletext is sent all the time
+      ;;
     attachment) type=t ;;
     *) return 0 ;;
   esac
@@ -200,9 +221,10 @@ keep_stream() {
   name=$kind
   ((count[$kind] == 0)) || name+=" $((count[$kind] + 1))"
   for try in "${tries[@]}"; do
-    options="${chosen[$kind]} -map 1:$1 ${try/N/$type:${count[$kind]}}"
+    options="${chosen[$kind]} -map $reader:$1 ${try/N/$type:${count[$kind]}}"
     # Some kinds of file take any stream, as mere data.
-    if output_takes -i "file:$in" -map 0:v $options && grep -qxF "$name" <<<"$(names_in "$(trial)")"; then
+    if output_takes "${search[@]}" -i "file:$in" -map 0:v ${options//own:/1:} &&
+      grep -qxF "$name" <<<"$(names_in "$(trial)")"; then
       chosen[$kind]=$options
       kept[$3]=$name
       ((++count[$kind]))
@@ -224,15 +246,26 @@ make_size_even() {
 }
 
 choose_encoder_options() {
-  local index codec name timed picture
+  local index codec name timed first also reader=1 beside=() picture
   # For each kind of stream its options so far, and how many the output has.
   local -A chosen=([sound]= [subtitles]= [attachment]=) count=([sound]=0 [subtitles]=0 [attachment]=0)
   if ! is_y4m "$in"; then
     while read -r index codec name; do keep_stream "$index" "$codec" "$name"; done < <(inventory "$in")
     timed=${chosen[sound]}${chosen[subtitles]}
-    encoder_options=(-i "file:$in" -map 0:v $timed ${chosen[attachment]} -map_metadata 1)
-    [[ -z $timed ]] || decoder_also_reads=(${timed//-map 1:/-map 0:} -c:s copy -frames 1 -f null /dev/null)
+    first=($(sed -E 's/-map own:\S+( -c:\S+ \S+)?//g' <<<"$timed"))  # what the first reader reads
+    ((${#first[@]} == 0)) || decoder_also_reads=("${first[@]/#1:/0:}" -c:s copy -frames 1 -f null /dev/null)
     ((video[width] == 0)) || encoder_also_reads=(-map 1:V:0)  # ffmpeg copies none whose size it does not know yet
+    encoder_options=("${search[@]}" -i "file:$in")
+    # For the next line of subtitles ffmpeg reads on, however far, and writes all that it meets on the way. So each have
+    # a reader of their own, or the sound would stand in the file long before its pictures. Of the sound, that reads only
+    # what needs no decoder.
+    also=("${encoder_also_reads[@]}" $(grep -oE -- '-map 1:\S+ -c:\S+ copy' <<<"$timed" || true))
+    while [[ $timed == *own:* ]]; do
+      timed=${timed/own:/$((++reader)):}
+      encoder_options+=("${search[@]}" -i "file:$in")
+      beside+=("${also[@]/#1:/$reader:}" -c copy -f framecrc /dev/null)
+    done
+    encoder_options+=("${beside[@]}" -map 0:v $timed ${chosen[attachment]} -map_metadata 1)
     # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it.
     if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && probe -of csv=p=0 -select_streams a -read_intervals '%+#1' \
       -show_entries packet=pts_time "file:$in" | awk -F, '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
@@ -386,7 +419,7 @@ run_programs() {
     filters+=(setfield=prog)
     # ffmpeg writes a Y4M of more than 8 bits wrongly if its width is odd.
     [[ $pixel_format == yuv420p ]] || ((video[width] % 2 == 0)) || filters+=("$(make_size_even)")
-    "${ffmpeg[@]}" -i "file:$in" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" \
+    "${ffmpeg[@]}" "${search[@]}" -i "file:$in" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" \
       ${frame_rate:+-r "$frame_rate"} -pix_fmt $pixel_format -strict unofficial -f yuv4mpegpipe \
       -progress "$scratch/read" - "${decoder_also_reads[@]}" >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)

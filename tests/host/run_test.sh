@@ -22,6 +22,7 @@ odd='-vf lutyuv=y=210,crop=319:191:exact=1'
 film_on_dvd='-vf settb=1001/60000,setpts=floor(N*2.5) -fps_mode passthrough -enc_time_base 1001/60000'
 jittery='-vf settb=1/90000,setpts=N*3000+random(0)*1200 -fps_mode passthrough -enc_time_base 1/90000'
 late_sound='-map 1 -af asetpts=PTS+0.5/TB'
+later_sound='-map 1 -c:a ac3 -filter:a:1 asetpts=PTS+12/TB'
 late_picture='-map 1 -vf setpts=PTS+0.5/TB -fps_mode passthrough'
 in_ms='-fps_mode passthrough -enc_time_base 1/1000'
 stalled="-vf settb=1/1000,setpts=if(between(N\,9\,20)\,670+N\,N*33) $in_ms"
@@ -40,9 +41,10 @@ turning_interlaced() {
   ffmpeg -nostdin -loglevel error -f lavfi -i testsrc2=size=320x192:rate=60:duration=2 \
     -vf tinterlace=interleave_top -flags +ildct later.ts && cat later.ts >>"$1" && rm later.ts && "$run" "$@"
 }
-# Makes fifteen seconds of it. The output must have picture and sound side by side.
+# Makes fifteen seconds of it, with subtitles at their end. The output must have picture and sound side by side.
 fifteen_times() {
-  ffmpeg -nostdin -loglevel error -stream_loop 14 -i "$1" -c copy long.mkv && mv long.mkv "$1" && "$run" "$@" &&
+  ffmpeg -nostdin -loglevel error -stream_loop 14 -i "$1" -itsoffset 13 -i "$folder/subtitle.srt" -map 0 -map 1 \
+    -c copy long.mkv && mv long.mkv "$1" && "$run" "$@" &&
     ffprobe -loglevel error -show_entries packet=codec_type -of csv=p=0 "$2" | uniq -c | awk '$1 > 9 { exit 1 }'
 }
 without_its_start() {
@@ -103,9 +105,10 @@ gif           | a.mp4 |             | plain        | b.gif 200 | 0 | b.gif lasts
 fixed_rates   | a.mp4 |             | plain        | b.mpg 120 | 0 | b.mpg has 60 frames/s instead of 120 | r_frame_rate=60/1
 raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
 late_sound    | a.mp4 | $late_sound | plain        | b.mp4    | 0 | interpolated | codec_name=aac nb_frames=45
+later_sound   | a.mkv | $sound $later_sound | plain  | b.mp4    | 0 | interpolated | start_time=12.000000
 late_in_ts    | a.ts  | $late_sound | plain        | b.mkv    | 0 | interpolated | codec_name=mp2 start_time=0.489000
 late_picture  | a.ts  | $late_picture | plain      | b.mp4    | 0 | 45 frames in | codec_name=h264
-long          | a.mkv | $sound      | fifteen_times | b.mkv  | 0 | interpolated | r_frame_rate=60/1
+long          | a.mkv | $sound      | fifteen_times | b.mkv  | 0 | interpolated | r_frame_rate=60/1 codec_type=subtitle
 cut_sound     | a.mp4 | $sound      | without_its_start | b.mkv | 0 | interpolated | duration=0.500000
 surround      | a.mkv | $sound -c:a ac3 -ac 6 | plain | b.webm | 0 | interpolated | codec_name=opus channel_layout=5.1
 two_sounds    | a.mkv | $sound $sound -c:a:0 aac -c:a:1 flac | plain | b.ts | 0 | interpolated | codec_name=aac codec_name=mp2
