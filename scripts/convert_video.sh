@@ -136,10 +136,10 @@ choose_filters() {
 
 # ---- The output ----
 
+trial_seconds=10
 trial() { echo "$scratch/trial.${out##*.}"; }
 
 # output_takes OPTION...: whether ffmpeg writes this kind of file with these options, tried on a blank picture.
-trial_seconds=10
 output_takes() {
   "${ffmpeg[@]}" -f lavfi -i "color=size=176x144:duration=0.04,format=$pixel_format" "$@" -t $trial_seconds \
     "file:$(trial)" 2>/dev/null
@@ -192,14 +192,16 @@ inventory() {
 
 names_in() { inventory "$1" | cut -d' ' -f3-; }
 
+# first_time STREAMS: that of the first packet in any of them.
+first_time() {
+  probe "${search[@]}" -of csv=p=0 -select_streams "$1" -read_intervals '%+#1' -show_entries packet=pts_time "file:$in"
+}
+
 # reach_sound INDEX: makes the trials last until it has begun, or some kinds of file would leave it out.
 reach_sound() {
-  trial_seconds=$(
-    probe "${search[@]}" -of csv=p=0 -select_streams "$1" -read_intervals '%+#1' -show_entries packet=pts_time \
-      "file:$in" | awk -v seconds="$trial_seconds" -v start="${video[start_time]}" '
+  trial_seconds=$(first_time "$1" | awk -v seconds="$trial_seconds" -v start="${video[start_time]}" '
       $1 - start + 10 > seconds { seconds = $1 - start + 10 }
-      END { print seconds }'
-  )
+      END { print seconds }')
 }
 
 # keep_stream INDEX CODEC NAME: as it is if the output can hold that, else converted, else not at all.
@@ -257,8 +259,8 @@ choose_encoder_options() {
     ((video[width] == 0)) || encoder_also_reads=(-map 1:V:0)  # ffmpeg copies none whose size it does not know yet
     encoder_options=("${search[@]}" -i "file:$in")
     # For the next line of subtitles ffmpeg reads on, however far, and writes all that it meets on the way. So each have
-    # a reader of their own, or the sound would stand in the file long before its pictures. Of the sound, that reads only
-    # what needs no decoder.
+    # a reader of their own, or the sound would stand in the file long before its pictures. Of the sound, that reads
+    # only what needs no decoder.
     also=("${encoder_also_reads[@]}" $(grep -oE -- '-map 1:\S+ -c:\S+ copy' <<<"$timed" || true))
     while [[ $timed == *own:* ]]; do
       timed=${timed/own:/$((++reader)):}
@@ -267,8 +269,7 @@ choose_encoder_options() {
     done
     encoder_options+=("${beside[@]}" -map 0:v $timed ${chosen[attachment]} -map_metadata 1)
     # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it.
-    if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && probe -of csv=p=0 -select_streams a -read_intervals '%+#1' \
-      -show_entries packet=pts_time "file:$in" | awk -F, '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
+    if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && first_time a | awk '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
       encoder_options+=(-copypriorss 0)
     fi
   fi
