@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "immortal.h"
+#include "offer_core.h"
 
 namespace engine_pool {
 namespace {
@@ -22,17 +23,16 @@ namespace {
 // A frame is dozens of short passes. Threads that slept between them took two to three times as long.
 constexpr std::chrono::microseconds kSpinTime{100};
 
-constexpr int kMaxShares = 16;  // further threads own a share together
+constexpr int kMaxThreads = 16;  // a pass has too little work for more
 
 // Lets threads wait for a condition on atomics: spinning at first, then asleep.
 class Signal {
  public:
   template <class Condition>
   void Await(const Condition& holds) {
-    const auto bedtime = std::chrono::steady_clock::now() + kSpinTime;
-    while (std::chrono::steady_clock::now() < bedtime) {
+    auto now = std::chrono::steady_clock::now();
+    for (const auto bedtime = now + kSpinTime; now < bedtime; now = OfferCore(now)) {
       if (holds()) return;
-      std::this_thread::yield();
     }
     std::unique_lock lock(mutex_);
     ++sleepers_;
@@ -84,19 +84,20 @@ struct alignas(64) Job {
   std::atomic<int> unfinished{0};
   void (*task)(const void*, int) = nullptr;
   const void* context = nullptr;
-  std::array<Share, kMaxShares> shares;
+  std::array<Share, kMaxThreads> shares;
 };
 
-int UsableCores() {
-  cpu_set_t cores;
-  return sched_getaffinity(0, sizeof cores, &cores) == 0 ? CPU_COUNT(&cores) : 1;
+int CountThreads() {
+  cpu_set_t usable;
+  if (sched_getaffinity(0, sizeof usable, &usable) != 0) return kMaxThreads;  // more cores than the set holds
+  return std::min(CPU_COUNT(&usable), kMaxThreads);
 }
 
 class Pool {
  public:
   Pool() {
     try {
-      for (int number = 1, cores = UsableCores(); number < cores; ++number) {
+      for (int number = 1; number < num_shares_; ++number) {
         workers_.emplace_back([this, number] { Serve(number); });
         pthread_setname_np(workers_.back().native_handle(), "engine_pool");
       }
@@ -173,7 +174,7 @@ class Pool {
     }
   }
 
-  const int num_shares_ = std::min(UsableCores(), kMaxShares);
+  const int num_shares_ = CountThreads();
   std::array<Job, 8> jobs_;  // a ninth caller at the same time works alone
   std::atomic<uint32_t> jobs_posted_{0};
   Signal work_posted_;

@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "mosk.h"
+#include "offer_core.h"
 #include "platform_test.h"
 #include "sebu.h"
 
@@ -48,7 +49,7 @@ uint64_t mosk_get_core_pcycles() {
 void mosk_core_pause(uint32_t cycles) {
   constexpr uint32_t kLongPause = 200;
   const uint64_t start = Cycles();
-  if (cycles >= kLongPause) sched_yield();
+  if (cycles >= kLongPause) OfferCore();
   while (Cycles() - start < cycles) _mm_pause();
 }
 
