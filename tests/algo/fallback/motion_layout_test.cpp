@@ -142,7 +142,8 @@ TEST(StillBackground, EachRuleOfTheDecision) {
   // In thousandths; the last is the horizontal share above which the answer is 1.
   const uint32_t cases[][4] = {{0, 210, 210, 800}, {300, 300, 100, 750}, {160, 330, 0, 680}, {210, 0, 300, 680},
                                {110, 0, 330, 600}, {660, 10, 210, 650},  {660, 210, 10, 650}};
-  for (const auto& [still, medium, large, horizontal] : cases) {
+  for (const auto& c : cases) {
+    const uint32_t still = c[0], medium = c[1], large = c[2], horizontal = c[3];
     const uint32_t at_threshold = (2 * (medium + large) + 2) * horizontal / 1000;
     const auto decide = [&](uint32_t strip_still, uint32_t still, uint32_t horizontal) {
       return SEBU_fallback_for_large_motion_on_still_background_K5(100, strip_still, 1000, still, medium, large,

@@ -135,7 +135,7 @@ inline void Refine32(Pair& s) {
       const int margin = (p.BLK_SIZE - p.BLK_STRIDE) / 2, y = p.BLK_STRIDE * r - margin, x = p.BLK_STRIDE * c - margin;
       if (y < 0 || x < 0 || y > own.height - p.BLK_SIZE || x > own.width - p.BLK_SIZE) return;
       list.clear();
-      for (auto [dx, dy] : kOffsets) {
+      for (const auto& [dx, dy] : kOffsets) {
         AddCandidate(list, old, s.info32, dir, r + dy, c + dx, old(r, c), Bit(s.info32(r, c), 11 + dir), p);
       }
       const Winner best = Best(list, own, other, y, x, p.BLK_SIZE, 2);
