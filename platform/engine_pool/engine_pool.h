@@ -1,4 +1,4 @@
-// The threads that all software engines of the process share, one for each core.
+// The threads that all software engines of the process share, one for each of up to 16 cores.
 //
 //   engine_pool::RunBands(plane.rows, 8, [&](mc::RowRange rows) { Filter(plane, rows); });
 //
