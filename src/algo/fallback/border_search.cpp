@@ -143,9 +143,10 @@ class Search {
 
 }  // namespace
 
-void black_border_detect_seq(black_border_coords_t* box, black_border_ctx_t* black_border_ctx, uint32_t first,
-                             const FrameBuf*, const MvArrDesc_s* stats_prev_x1, const FrameBuf* frame_next,
-                             const MvArrDesc_s* stats_next_x1, const FrameBufDim* dims, const McConfig* settings) {
+void black_border_detect_seq(black_border_coords_t* box, black_border_ctx_t* black_border_ctx,
+                             [[maybe_unused]] uint32_t first, const FrameBuf*, const MvArrDesc_s* stats_prev_x1,
+                             const FrameBuf* frame_next, const MvArrDesc_s* stats_next_x1, const FrameBufDim* dims,
+                             const McConfig* settings) {
   assert(black_border_ctx || first);
   black_border_detect_frame(box, black_border_ctx, dims, stats_prev_x1, frame_next, stats_next_x1, settings);
 }

@@ -112,7 +112,7 @@ void mirtGenBufferViewH(mirtGenBuffer* buffer, uint32_t offset, uint32_t width) 
 
 void mirtGenBufferZero(const mirtGenBuffer* buffer) {
   uint8_t* p = buffer->data;
-  const size_t h = buffer->height, wbytes = RowBytes(*buffer);
+  [[maybe_unused]] const size_t h = buffer->height, wbytes = RowBytes(*buffer);
   assert(p != NULL && h > 0 && wbytes > 0);
   ForEachRun(*buffer, buffer->flags,
              [&](size_t row, size_t bytes) { std::memset(p + row * buffer->stride, 0, bytes); });
@@ -120,7 +120,7 @@ void mirtGenBufferZero(const mirtGenBuffer* buffer) {
 
 void mirtGenBufferCopy(const mirtGenBuffer* bufDst, const mirtGenBuffer* bufSrc) {
   uint8_t* pd = bufDst->data;
-  const size_t h = bufDst->height, wbytes = RowBytes(*bufDst);
+  [[maybe_unused]] const size_t h = bufDst->height, wbytes = RowBytes(*bufDst);
   assert(pd != NULL && h > 0 && wbytes > 0);
   if (bufSrc->data == nullptr) return;
   assert(h == bufSrc->height && wbytes == bufSrc->width * bufSrc->elBytes);
