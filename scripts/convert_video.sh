@@ -268,8 +268,11 @@ choose_encoder_options() {
       beside+=("${also[@]/#1:/$reader:}" -c copy -f framecrc /dev/null)
     done
     encoder_options+=("${beside[@]}" -map 0:v $timed ${chosen[attachment]} -map_metadata 1)
-    # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it.
-    if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && first_time a | awk '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }'; then
+    # Sound that was cut away from an mp4 is still in there, and other kinds of file would not hide it. Matroska does if
+    # ffmpeg knows its length, as version 9 does: players would skip as much of the rest if it were left out.
+    if [[ ! ${out,,} =~ \.(m4v|mov|mp4)$ ]] && first_time a | awk '$1 + 0 < -0.1 { cut = 1 } END { exit !cut }' &&
+      [[ ! ${out,,} =~ \.(mkv|webm)$ ||
+        ! $(probe -select_streams a -show_entries stream=initial_padding "file:$in") =~ =[0-9]{4} ]]; then
       encoder_options+=(-copypriorss 0)
     fi
   fi

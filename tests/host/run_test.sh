@@ -47,8 +47,14 @@ fifteen_times() {
     -c copy long.mkv && mv long.mkv "$1" && "$run" "$@" &&
     ffprobe -loglevel error -show_entries packet=codec_type -of csv=p=0 "$2" | uniq -c | awk '$1 > 9 { exit 1 }'
 }
+# Keeps half a second. The output must play as much sound.
 without_its_start() {
-  ffmpeg -nostdin -loglevel error -ss 0.5 -i "$1" -c copy rest.mp4 && mv rest.mp4 "$1" && "$run" "$@"
+  ffmpeg -nostdin -loglevel error -ss 0.5 -i "$1" -c copy rest.mp4 && mv rest.mp4 "$1" && "$run" "$@" &&
+    ffmpeg -nostdin -loglevel error -i "$2" -map 0:a -ac 1 -ar 1000 -f u8 - | wc -c | awk '{ exit $1 < 490 || $1 > 530 }'
+}
+with_its_last() {
+  "$run" "$@" && printf 'sound 2 begins at %.0f s' \
+    "$(ffprobe -loglevel error -select_streams a:1 -show_entries stream=start_time -of csv=p=0 "$2" | tr -d ,)"
 }
 with_unknown_sound() { sed -i s/A_FLAC/A_NONE/ "$1" && "$run" "$@"; }
 with_its_darkest() {
@@ -105,11 +111,11 @@ gif           | a.mp4 |             | plain        | b.gif 200 | 0 | b.gif lasts
 fixed_rates   | a.mp4 |             | plain        | b.mpg 120 | 0 | b.mpg has 60 frames/s instead of 120 | r_frame_rate=60/1
 raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
 late_sound    | a.mp4 | $late_sound | plain        | b.mp4    | 0 | interpolated | codec_name=aac nb_frames=45
-later_sound   | a.mkv | $sound $later_sound | plain  | b.mp4    | 0 | interpolated | start_time=12.000000
+later_sound   | a.mkv | $sound $later_sound | with_its_last | b.mp4 | 0 | sound 2 begins at 12 s | codec_name=ac3
 late_in_ts    | a.ts  | $late_sound | plain        | b.mkv    | 0 | interpolated | codec_name=mp2 start_time=0.489000
 late_picture  | a.ts  | $late_picture | plain      | b.mp4    | 0 | 45 frames in | codec_name=h264
 long          | a.mkv | $sound      | fifteen_times | b.mkv  | 0 | interpolated | r_frame_rate=60/1 codec_type=subtitle
-cut_sound     | a.mp4 | $sound      | without_its_start | b.mkv | 0 | interpolated | duration=0.500000
+cut_sound     | a.mp4 | $sound      | without_its_start | b.mkv | 0 | interpolated | r_frame_rate=60/1
 surround      | a.mkv | $sound -c:a ac3 -ac 6 | plain | b.webm | 0 | interpolated | codec_name=opus channel_layout=5.1
 two_sounds    | a.mkv | $sound $sound -c:a:0 aac -c:a:1 flac | plain | b.ts | 0 | interpolated | codec_name=aac codec_name=mp2
 unknown_sound | a.mkv | $sound $sound -c:a:1 flac | with_unknown_sound | b.mkv | 0 | cannot hold them: sound 2 | codec_name=vorbis
