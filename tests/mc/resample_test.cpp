@@ -35,7 +35,7 @@ TEST(Shrink, GivesTheMeanOfTheAreaOrOfThePixelAtItsCentre) {
         return MeanOver(centre - reach, centre + reach, pixel_at);
       };
       for (int i = 0; i < cols * rows; ++i) {
-        const double wanted = mean(i / cols, 1.0 * kRows / rows, [&](int y) {
+        const double wanted = mean(i / cols, 1.0 * kRows / rows, [&, cols = cols](int y) {
           return mean(i % cols, 1.0 * kCols / cols, [&](int x) { return from.At(y, x); });
         });
         ASSERT_NEAR(result[i], wanted, cols == 360 ? 0.5 : 2.5) << cols << "x" << rows << ", pixel " << i;

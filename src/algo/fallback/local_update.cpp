@@ -114,7 +114,7 @@ SEBU_CLONES void MarkRow(const uint16_t* unexplained, const uint16_t* occluded, 
     const bool stop = (count > (large ? rule.large_object.stop : rule.small_object.stop)) |
                       (mark & (std::min(First(failed[col]), Second(failed[col])) > rule.failed));
     const uint16_t kept = stop ? 0 : UINT16_MAX;
-    info[col] |= mark | stop ? kInfoLocalFallback : 0;
+    info[col] |= (mark | stop) ? kInfoLocalFallback : 0;
     mv_fwd[col] &= kept;
     mv_bwd[col] &= kept;
   });

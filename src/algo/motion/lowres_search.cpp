@@ -100,8 +100,8 @@ struct Span {
   }
   SEBU_INLINE void IncludeIf(bool wanted, int lane, int16_t value) {
     const int16_t lowest = low[lane], highest = high[lane];
-    low[lane] = wanted & (value < lowest) ? value : lowest;
-    high[lane] = wanted & (value > highest) ? value : highest;
+    low[lane] = (wanted & (value < lowest)) ? value : lowest;
+    high[lane] = (wanted & (value > highest)) ? value : highest;
   }
   // 0 without any value.
   int FarthestFrom(int lane, int value) const { return std::max({0, value - low[lane], high[lane] - value}); }
