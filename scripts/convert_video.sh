@@ -10,6 +10,7 @@ search=()  # options for whoever lists or reads the input's streams
 declare -A video=()  # ffprobe's properties of the input's video stream, and a few of the whole
 frame_rate=          # at which the input is read
 filters=()           # of the decoder
+frame_limit=()       # of the decoder too
 pixel_format=yuv420p
 matrix=              # of the colours, as far as it is known
 encoder_options=()
@@ -120,6 +121,29 @@ usual_rate() {
       }'
 }
 
+# Many GIFs and screen recordings end on a picture that stands for long. Behind a filter, ffmpeg 5 shows that for one
+# frame only, unless another comes when its time is over. `tpad` adds that one, and the limit cuts it away again: it
+# leaves as much as the file says that it lasts, since a broken packet can name hours.
+hold_last_picture() {
+  local frames
+  frames=$(awk -F, -v rate="$frame_rate" -v start="${video[start_time]}" -v seconds="${video[duration]}" '
+    $1 != "N/A" && $2 + 0 > 0 {
+      if (timed++ && $1 < last) joined = 1  # the length that such a file names is only that of its last part
+      last = $1 + 0
+      stands = $2
+    }
+    END {
+      split(rate "/1", terms, "/")
+      rate = terms[1] / terms[2]
+      if (seconds + 0 <= last - start) seconds = last - start + stands  # not known, or wrong
+      # ffmpeg would count a last frame as left out if it cut more than a tenth of it.
+      if (!joined && stands * rate > 2.5) print int(seconds * rate + 0.9)
+    }' "$scratch/packets")
+  [[ -n $frames ]] || return 0
+  filters+=(tpad=stop=1:stop_mode=clone)
+  frame_limit=(-frames:v "$frames")
+}
+
 choose_filters() {
   local moments= frame_time=  # what examine_fields says of an interlaced input
   ! host_reads_input || return 0
@@ -132,6 +156,7 @@ choose_filters() {
     filters+=(bwdif=mode=send_frame)
     say "$in is interlaced; it is deinterlaced first"
   fi
+  hold_last_picture
 }
 
 # ---- The output ----
@@ -287,6 +312,13 @@ choose_encoder_options() {
     *.webp) encoder_options+=(-q:v 75) ;;
     *) encoder_options+=(-crf 18 -q:v 2) ;;  # each encoder heeds the one that it knows
   esac
+  # Hardly any phone, television or browser plays the H.264 of 10 bits that ffmpeg would write. With open groups of
+  # pictures, some are missing after a jump.
+  if [[ $pixel_format == yuv420p10le && ${out,,} =~ \.(m4v|mkv|mov|mp4)$ ]]; then
+    encoder_options+=(-c:v libx265 -preset fast -x265-params open-gop=0:log-level=none)
+    [[ ${out,,} == *.mkv ]] || encoder_options+=(-tag:v hvc1)  # Apple's players refuse the usual one
+    [[ ${out,,} != *.m4v ]] || encoder_options+=(-f mp4)       # else ffmpeg takes no HEVC there
+  fi
 }
 
 # ---- What came out otherwise than it went in, or was planned ----
@@ -424,7 +456,7 @@ run_programs() {
     # ffmpeg writes a Y4M of more than 8 bits wrongly if its width is odd.
     [[ $pixel_format == yuv420p ]] || ((video[width] % 2 == 0)) || filters+=("$(make_size_even)")
     "${ffmpeg[@]}" "${search[@]}" -i "file:$in" -map 0:V:0 -vf "$(IFS=, && echo "${filters[*]}")" \
-      ${frame_rate:+-r "$frame_rate"} -pix_fmt $pixel_format -strict unofficial -f yuv4mpegpipe \
+      ${frame_rate:+-r "$frame_rate"} "${frame_limit[@]}" -pix_fmt $pixel_format -strict unofficial -f yuv4mpegpipe \
       -progress "$scratch/read" - "${decoder_also_reads[@]}" >"$decoded" 2>"$scratch/decoder.log" &
     decoder=$! ffmpeg_jobs+=($!)
   fi

@@ -87,7 +87,7 @@ picture       | a.mp4 |             | plain        | b.mp4 --picture 1 a.mp4 | 1
 host_refuses  | a.mp4 |             | over_earlier | b.mp4 900 | 1 | conversion failed; b.mp4 is left as it was | earlier
 interrupted   | a.mp4 |             | interrupted  | b.mp4    | 143 | interrupted; b.mp4 is left as it was | earlier
 transport     | a.ts  | $sound      | on_one_core  | b.mp4    | 0 | interpolated | r_frame_rate=60/1 codec_type=audio
-ten_bits      | a.mp4 | $hdr        | plain        | b.mp4    | 0 | 29 interpolated | pix_fmt=yuv420p10le color_transfer=smpte2084
+ten_bits      | a.mp4 | $hdr        | plain        | b.m4v    | 0 | 29 interpolated | codec_tag_string=hvc1 pix_fmt=yuv420p10le color_transfer=smpte2084
 ten_bits_cut  | a.mp4 | $hdr        | plain        | b.avi    | 0 | cut to 8 | pix_fmt=yuv420p
 variable_rate | a.mp4 | $hurried    | plain        | b.mp4    | 0 | read at 30 frames/s | r_frame_rate=60/1 nb_frames=57
 slower_parts  | a.mp4 | $slowed     | plain        | b.mp4    | 0 | stay as uneven as they are | r_frame_rate=60/1
@@ -107,6 +107,7 @@ camera_colours| a.avi | -c:v mjpeg  | plain        | b.mp4    | 0 | 29 interpola
 rgb           | a.mov | -c:v qtrle  | plain        | b.mp4    | 0 | 29 interpolated | color_space=smpte170m
 odd_size      | a.y4m | $odd        | with_its_darkest | b.mp4 | 0 | YMIN=2 | width=320 height=192
 odd_and_deep  | a.mkv | $odd -c:v ffv1 -pix_fmt yuv420p10le | plain | b.mp4 | 0 | interpolated | width=320 height=192
+still_at_end  | a.gif | -vf fps=10 -final_delay 300 | plain | b.mp4 | 0 | 39 frames in | nb_frames=77
 gif           | a.mp4 |             | plain        | b.gif 200 | 0 | b.gif lasts | codec_name=gif
 fixed_rates   | a.mp4 |             | plain        | b.mpg 120 | 0 | b.mpg has 60 frames/s instead of 120 | r_frame_rate=60/1
 raw_sound     | a.mov | $sound -c:a pcm_s16le | plain | b.ts  | 0 | interpolated | codec_name=mp2
