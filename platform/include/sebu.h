@@ -13,8 +13,9 @@
 #include <cstdint>
 
 // Builds a function for 16-, 32- and 64-byte vectors; the loader picks one. It pays for a row or a block of work per
-// call. The thread sanitizer cannot load such functions, Clang makes none of templates, and other processors need none.
-#if defined(__SANITIZE_THREAD__) || !defined(__x86_64__) || defined(__clang__)
+// call. The thread sanitizer cannot load such functions, Clang makes none of templates, only glibc's loader picks one,
+// and other processors need none.
+#if defined(__SANITIZE_THREAD__) || !defined(__x86_64__) || defined(__clang__) || !defined(__GLIBC__)
 #define SEBU_CLONES
 #else
 #define SEBU_CLONES __attribute__((target_clones("default", "arch=x86-64-v3", "arch=x86-64-v4")))
