@@ -13,6 +13,7 @@ filters=()           # of the decoder
 frame_limit=()       # of the decoder too
 pixel_format=yuv420p
 matrix=              # of the colours, as far as it is known
+quality=(-crf 18 -q:v 2)  # each encoder heeds the one that it knows
 encoder_options=()
 # A reader of a transport stream starts its clock at the first of the streams that it uses, and sets it anew where the
 # picture or sound jumps. So all readers also read the picture and the sound that the encoder keeps; else these would
@@ -273,7 +274,7 @@ make_size_even() {
 }
 
 choose_encoder_options() {
-  local index codec name timed first also reader=1 beside=() picture
+  local index codec name timed first also reader=1 beside=() picture hevc
   # For each kind of stream its options so far, and how many the output has.
   local -A chosen=([sound]= [subtitles]= [attachment]=) count=([sound]=0 [subtitles]=0 [attachment]=0)
   if ! is_y4m "$in"; then
@@ -310,14 +311,15 @@ choose_encoder_options() {
   case ${out,,} in
     *.og[gv]) encoder_options+=(-q:v 10) ;;  # here and in the next, more is better
     *.webp) encoder_options+=(-q:v 75) ;;
-    *) encoder_options+=(-crf 18 -q:v 2) ;;  # each encoder heeds the one that it knows
+    *) encoder_options+=("${quality[@]}") ;;
   esac
-  # Hardly any phone, television or browser plays the H.264 of 10 bits that ffmpeg would write. With open groups of
-  # pictures, some are missing after a jump.
+  # Hardly any phone, television or browser plays the H.264 of 10 bits that ffmpeg would write, so it does only if it
+  # has no libx265. With open groups of pictures, some are missing after a jump.
   if [[ $pixel_format == yuv420p10le && ${out,,} =~ \.(m4v|mkv|mov|mp4)$ ]]; then
-    encoder_options+=(-c:v libx265 -preset fast -x265-params open-gop=0:log-level=none)
-    [[ ${out,,} == *.mkv ]] || encoder_options+=(-tag:v hvc1)  # Apple's players refuse the usual one
-    [[ ${out,,} != *.m4v ]] || encoder_options+=(-f mp4)       # else ffmpeg takes no HEVC there
+    hevc=(-c:v libx265 -preset fast -x265-params open-gop=0:log-level=none)
+    [[ ${out,,} == *.mkv ]] || hevc+=(-tag:v hvc1)  # Apple's players refuse the usual one
+    [[ ${out,,} != *.m4v ]] || hevc+=(-f mp4)       # else ffmpeg takes no HEVC there
+    ! output_takes "${hevc[@]}" -pix_fmt +$pixel_format || encoder_options+=("${hevc[@]}")
   fi
 }
 
@@ -496,7 +498,9 @@ run_programs() {
 
 convert_video() {
   begin_output
-  is_y4m "$out" || output_takes || give_up "ffmpeg writes no video to a file that ends in .${out##*.}"
+  # ffmpeg refuses -crf if none of its encoders knows it.
+  is_y4m "$out" || output_takes "${quality[@]}" || { quality=(-q:v 2) && output_takes; } ||
+    give_up "ffmpeg writes no video to a file that ends in .${out##*.}"
   examine_input
   choose_filters
   choose_depth
