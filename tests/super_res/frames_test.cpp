@@ -216,6 +216,11 @@ TEST_F(Frames, AreBilinearPlusTheNetworksResidualAtEitherLatency) {
     }
     ASSERT_EQ(super_res_process(session, nullptr, nullptr, 1), ZOX_OK);
 
+    // Under a sanitizer, threads that are still starting do allocate, and small frames leave some of them without work.
+    super_res_ctx_impl& ctx = *session;
+    for (zox_thread_group_t* group : {&ctx.in.thread, &ctx.out.thread, &ctx.algo_thread, &ctx.algo.thread_group}) {
+      ASSERT_EQ(zox_thread_group_execute(group, nullptr, group->num_threads, ZOX_THREAD_GROUP_WAIT), ZOX_OK);
+    }
     const uint32_t cleaned = platform_calls("mosk_mem_cache_clean");
     const uint64_t allocations = AllocationCount();
     ASSERT_EQ(stream.Process(session, 0, 0), ZOX_OK);
